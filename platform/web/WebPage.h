@@ -4,6 +4,7 @@
 #include <QVariant>
 #include <functional>
 #include <memory>
+#include <optional>
 
 class QImage;
 class QMouseEvent;
@@ -32,11 +33,16 @@ public:
     };
     // The error is empty when the script ran.
     using ScriptHandler = std::function<void(const QVariant& value, const QString& error)>;
+    struct Login {
+        QString name, password;
+        bool operator==(const Login&) const = default;
+    };
 
     virtual ~WebPage() = default;
 
     virtual void load(const QUrl& url) = 0;
     virtual void reload() = 0;
+    virtual void stop() = 0; // no handler is called for what was being loaded
     virtual void goBack() = 0;
     virtual void goForward() = 0;
     virtual QUrl url() const = 0;
@@ -66,6 +72,9 @@ public:
     // The page could not be loaded, or its renderer ended or hung; `load` begins anew. The reason names no address.
     std::function<void(const QString& reason)> onFailure;
     std::function<void(const QVariant& body)> onMessage;
+    // The server of the page, or of something in it, wants to know who asks for that address. Without an answer it will
+    // refuse. It asks again for the same address when the last answer was wrong.
+    std::function<std::optional<Login>(const QUrl&)> onLogin;
     // The user's mouse in the view. False keeps the event from the page.
     std::function<bool(const QMouseEvent&)> onMouse;
 };

@@ -2,6 +2,7 @@
 
 #include "platform/web/engine/GuardedPage.h"
 
+#include <QAuthenticator>
 #include <QCoreApplication>
 #include <QMouseEvent>
 #include <QQuickWidget>
@@ -71,6 +72,13 @@ void EnginePage::connectPage() {
     };
     connect(page_.get(), &QWebEnginePage::urlChanged, this, tellHistory);
     connect(page_.get(), &QWebEnginePage::loadFinished, this, tellHistory);
+    connect(page_.get(), &QWebEnginePage::authenticationRequired, this,
+            [this](const QUrl& url, QAuthenticator* answer) {
+                const auto login = onLogin ? onLogin(url) : std::nullopt;
+                if (!login) return;
+                answer->setUser(login->name);
+                answer->setPassword(login->password);
+            });
     // Queued, like the next: Qt does not bear a `load` from within these.
     connect(page_.get(), &QWebEnginePage::loadingChanged, this, [this](const QWebEngineLoadingInfo& info) {
         QTimer::singleShot(0, this, [this, info] { loadingChanged(info); });
@@ -88,6 +96,11 @@ void EnginePage::load(const QUrl& url) {
 
 void EnginePage::reload() {
     page_->triggerAction(QWebEnginePage::Reload);
+}
+
+void EnginePage::stop() {
+    timeOut_.stop();
+    page_->triggerAction(QWebEnginePage::Stop);
 }
 
 void EnginePage::goBack() {

@@ -29,6 +29,7 @@ public:
 
     void load(const QUrl& url) override;
     void reload() override;
+    void stop() override;
     void goBack() override;
     void goForward() override;
     QUrl url() const override;

@@ -17,7 +17,7 @@ namespace vela {
 
 namespace {
 
-const QString openAction = QStringLiteral("openwebbrowser");
+const QString openAction = QStringLiteral("openwebbrowser"), loginsKey = QStringLiteral("sealedLogins");
 
 Field cropField(const QString& edge) {
     return {.key = "crop" + edge,
@@ -143,6 +143,7 @@ Result<void> HYWebBrowserSource::setupWithProperties(const QVariantMap& properti
     for (const Field& field : fields)
         if (field.key.startsWith("is")) complete.insert(field.key, false);
     complete.insert(properties);
+    if (const auto sealed = stringValue(properties.value(loginsKey))) logins_.open(*sealed);
     WebPageHost::reachOf(complete.value("websiteURL").toString()).wasRead(show());
     if (auto result = Cropped::setupWithProperties(complete); !result) return result;
     const auto side = [&](const char* key) {
@@ -158,6 +159,7 @@ QVariantMap HYWebBrowserSource::dictionaryRepresentation() const {
     QVariantMap dictionary = Cropped::dictionaryRepresentation();
     dictionary.insert("width", double(originalWebViewSize().width()));
     dictionary.insert("height", double(originalWebViewSize().height()));
+    if (const QString sealed = logins_.seal(); !sealed.isEmpty()) dictionary.insert(loginsKey, sealed);
     return dictionary;
 }
 

@@ -2,6 +2,7 @@
 
 #include "app/core/sources/HYSource.h"
 #include "app/kinds/capture/cropping/Cropped.h"
+#include "app/kinds/capture/web/PageLogins.h"
 
 namespace vela {
 
@@ -16,8 +17,8 @@ public:
     static const Fields fields;
     static constexpr QSize initialBrowserSize{800, 800};
 
-    // Where the page starts. Setting it loads it, unless the page is there already.
-    Property<QString> websiteURL{this, "websiteURL", ""};
+    // Where the page starts. Setting it loads it, unless the page is there already. A login in it goes to `logins`.
+    Property<QString> websiteURL{this, "websiteURL", "", &HYWebBrowserSource::admitAddress};
     // Where browsing has led while somebody followed it; reloading prefers it.
     Property<QString> currentURL{this, "currentURL"};
     // Of the page, and of its frames before cropping. One with a side of 0 is passed over.
@@ -33,6 +34,7 @@ public:
     void allowAddress();
 
     const Ref<WebPageHost>& pageHost() const { return pageHost_; }
+    PageLogins& logins() { return logins_; }
     // A page that still has the initial size takes that of the show.
     void updateWithDocument();
     // While the token lives, `currentURL` goes along with the page.
@@ -68,7 +70,9 @@ protected:
 
 private:
     QSize admitSize(QSize size);
+    QString admitAddress(QString address) { return logins_.takeFrom(address); }
 
+    PageLogins logins_;
     Ref<WebPageHost> pageHost_;
     Ref<WindowController> browserWindow_;
     Token addressToken_, allowanceToken_;

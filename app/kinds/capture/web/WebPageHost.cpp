@@ -4,6 +4,7 @@
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/kinds/capture/web/HYWebBrowserSource.h"
 #include "app/kinds/capture/web/PageClick.h"
+#include "platform/object/NotificationCenter.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
 #include "platform/ui/ViewController.h"
@@ -19,6 +20,7 @@ namespace {
 
 constexpr Seconds snapshotInterval{1.0 / 60}, retryInterval{2};
 constexpr int settlingMilliseconds = 300;
+const QString SignedIn = QStringLiteral("WebPageHostSignedIn");
 
 void drawPointer(QImage& picture, const QPointF& tip) {
     static const QPolygonF arrow({{0, 0}, {0, 17}, {4, 13.5}, {7, 20}, {10, 18.5}, {7, 12.5}, {12, 12.5}});
@@ -54,6 +56,9 @@ void WebPageHost::setup() {
     follow("active", &WebPageHost::updateTimers);
     follow("originalWebViewSize", &WebPageHost::updateSize);
     follow("isWebsiteBackgroundTransparent", &WebPageHost::refreshWebsite); // only that undoes our script
+    observers_.push_back(NotificationCenter::shared().observe(this, SignedIn, nullptr, [this](Notification&) {
+        if (!loginServer().isEmpty()) load(wanted_); // perhaps with the same login
+    }));
 }
 
 void WebPageHost::cleanUp() {
@@ -76,10 +81,12 @@ WebPage* WebPageHost::page() {
 void WebPageHost::connectPage() {
     page_->onNavigation = [this](const QUrl& url, bool isRedirect) {
         if (!isRedirect) wanted_ = url;
+        underWay_ = url;
         return true;
     };
     page_->onHistoryChange = [this] { updateHistory(); };
     page_->onFinish = [this] { didFinishNavigation(); };
+    page_->onLogin = [this](const QUrl& url) { return loginFor(url); };
     page_->onFailure = [this](const QString& reason) { didFail(reason); };
     page_->onMouse = [this](const QMouseEvent& event) {
         pointer_ = event.position();
@@ -100,7 +107,8 @@ void WebPageHost::updateSize() {
 
 Reach WebPageHost::reachOf(const QString& text) {
     const QUrl url = webAddressFromText(text);
-    return {QStringLiteral("Open the page"), url.isEmpty() || isOfTheWeb(url) ? QString() : text.trimmed()};
+    return {QStringLiteral("Open the page"),
+            url.isEmpty() || isOfTheWeb(url) ? QString() : PageLogins::withoutLogin(text.trimmed())};
 }
 
 void WebPageHost::reloadURL() {
@@ -113,9 +121,9 @@ void WebPageHost::reloadURL() {
 }
 
 void WebPageHost::reloadWithWebPageUrl(const QString& text) {
-    const QUrl url = webAddressFromText(text);
-    if (!url.isValid() || !page()) return;
     const auto source = source_.lock();
+    const QUrl url = webAddressFromText(source ? source->logins().takeFrom(text) : text);
+    if (!url.isValid() || !page()) return;
     if (source && reachOf(text).isHeldBack(source->show())) {
         awaitsRetry_ = false;
         failure = QStringLiteral("This page is on your computer, and its address was not typed here.");
@@ -126,16 +134,50 @@ void WebPageHost::reloadWithWebPageUrl(const QString& text) {
 }
 
 void WebPageHost::load(const QUrl& url) {
-    wanted_ = url;
+    wanted_ = underWay_ = url;
+    loginsGiven_.clear();
+    loginServer = QString();
     isLoading_ = true;
     awaitsRetry_ = false;
     updateTimers();
     page_->load(url);
 }
 
+// ---- Signing in
+
+std::optional<WebPage::Login> WebPageHost::loginFor(const QUrl& url) {
+    const auto source = source_.lock();
+    if (!source) return std::nullopt;
+    auto login = source->logins().find(url);
+    if (login && loginsGiven_.contains(url) && loginsGiven_[url] == *login) {
+        source->logins().forget(url); // it was wrong
+        login.reset();
+    }
+    if (login) loginsGiven_.insert(url, *login);
+    // What a page brings along from elsewhere asks nobody.
+    if (!login && url.matches(underWay_, QUrl::RemoveFragment))
+        Queue::main().async([self = refOf(this)] { self->askForLogin(); });
+    return login;
+}
+
+void WebPageHost::askForLogin() {
+    if (!page_) return;
+    page_->stop();
+    isLoading_ = awaitsRetry_ = false;
+    loginServer = PageLogins::serverOf(underWay_);
+    failure = QStringLiteral("%1 asks for a name and a password. Open the browser to sign in.").arg(loginServer());
+    updateTimers();
+}
+
+void WebPageHost::signIn(const WebPage::Login& login) {
+    if (const auto source = source_.lock()) source->logins().keep(underWay_, login);
+    load(wanted_);
+    NotificationCenter::shared().post(SignedIn, this);
+}
+
 void WebPageHost::refreshWebsite() {
     if (!page_) return;
-    if (awaitsRetry_)
+    if (awaitsRetry_ || !loginServer().isEmpty())
         load(wanted_);
     else if (!isLoading_)
         page_->reload();
@@ -153,6 +195,7 @@ void WebPageHost::didFinishNavigation() {
 }
 
 void WebPageHost::didFail(const QString& reason) {
+    if (!loginServer().isEmpty()) return; // it was stopped
     const auto source = source_.lock();
     if (source && failure().isEmpty())
         velaLog(LogSources, 1, QStringLiteral("The web page of \"%1\" failed. %2").arg(source->name(), reason));

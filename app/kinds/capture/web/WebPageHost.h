@@ -4,6 +4,7 @@
 #include "platform/frames/PixelBuffer.h"
 #include "platform/object/Property.h"
 #include "platform/threads/Queue.h"
+#include "platform/web/WebPage.h"
 
 #include <QDeadlineTimer>
 #include <QUrl>
@@ -13,7 +14,6 @@ class QMouseEvent;
 namespace vela {
 
 class HYWebBrowserSource;
-class WebPage;
 struct PageClick;
 
 // Holds the page of a web source, off screen unless the browser window has its view, and makes frames of it while the
@@ -29,6 +29,9 @@ public:
     Property<QString> address{this, "address"}; // of the last page that arrived
     Property<bool> canGoBack{this, "canGoBack"}, canGoForward{this, "canGoForward"};
     Property<QString> failure{this, "failure"}; // empty while all is well
+    // The server that wants a name and a password before it shows the page; empty without one.
+    Property<QString> loginServer{this, "loginServer"};
+    void signIn(const WebPage::Login& login);
 
     // Made when first asked for. Null without a web engine, and after `cleanUp`.
     WebPage* page();
@@ -60,6 +63,8 @@ private:
 
     void connectPage();
     void load(const QUrl& url);
+    std::optional<WebPage::Login> loginFor(const QUrl& url);
+    void askForLogin();
     void didFinishNavigation();
     void didFail(const QString& reason);
     void updateHistory();
@@ -72,7 +77,9 @@ private:
     std::unique_ptr<WebPage> page_;
     std::vector<Token> observers_;
     std::atomic<bool> isReloadWanted_ = false;
-    QUrl wanted_; // where the page is, or is going
+    QUrl wanted_;   // where the page is, or is going
+    QUrl underWay_; // the same, after redirections
+    QHash<QUrl, WebPage::Login> loginsGiven_;
     bool isLoading_ = false, awaitsRetry_ = false;
     Timer snapshotTimer_, retryTimer_;
     QDeadlineTimer settling_{0}; // a page that is back after a failure is not painted at once, nor transparent

@@ -9,6 +9,7 @@
 #include "platform/ui/Views.h"
 #include "platform/web/WebPage.h"
 
+#include <QJsonDocument>
 #include <QTest>
 
 namespace vela {
@@ -67,6 +68,51 @@ TEST_F(WebViews, ATypedAddressStaysWhereverThePageGoes) {
     EXPECT_EQ(source->websiteURL(), server.url("/typed"));
     settings->view()->findChild<QAbstractButton*>("useCurrentUrlAsStartUrlButtonClicked:")->click();
     EXPECT_EQ(source->websiteURL(), server.url("/link"));
+}
+
+// Two pages of one server, and one whose address brings the login along.
+TEST_F(WebViews, APageWithALoginAsksInTheBrowserAndTheShowKeepsIt) {
+    testing::LocalServer guarded([](const testing::LocalServer::Request& request,
+                                    testing::LocalServer::Client& client) {
+        const QByteArray login = "Basic " + QByteArray("ada:s3cret & \xc3\xbc").toBase64();
+        if (request.headers.value("authorization") == login)
+            return client.answer(200, "<p>Scores</p>", {"Content-Type: text/html"});
+        client.answer(401, "Who is there?", {"WWW-Authenticate: Basic realm=\"Scores\"", "Content-Type: text/html"});
+    });
+    const QString address = guarded.url("/scores");
+    const auto host = source->pageHost();
+    source->websiteURL = address;
+    ASSERT_TRUE(eventually([&] { return !host->loginServer().isEmpty(); }));
+    EXPECT_TRUE(host->failure().contains("name and a password"));
+    const auto other = make<HYWebBrowserSource>(show);
+    other->websiteURL = guarded.url("/clock");
+    ASSERT_TRUE(eventually([&] { return !other->pageHost()->loginServer().isEmpty(); }));
+
+    ASSERT_TRUE(source->openWebsitePanel());
+    QWidget* window = host->page()->view()->window();
+    auto* name = window->findChild<TextField*>("loginName");
+    ASSERT_TRUE(name && name->isVisible());
+    for (const char* password : {"wrong", "s3cret & ü"}) {
+        name->setText("ada");
+        window->findChild<TextField*>("loginPassword")->setText(password);
+        window->findChild<QAbstractButton*>("signIn:")->click();
+        ASSERT_TRUE(eventually([&] { return host->address() == address || !host->loginServer().isEmpty(); }));
+    }
+    EXPECT_TRUE(eventually([&] { return host->address() == address && host->failure().isEmpty(); }));
+    EXPECT_FALSE(name->isVisible());
+    EXPECT_TRUE(eventually([&] { return other->pageHost()->address() == guarded.url("/clock"); }));
+
+    const QVariantMap stored = source->dictionaryRepresentation();
+    EXPECT_FALSE(QString(QJsonDocument::fromVariant(stored).toJson()).contains("s3cret"));
+    PageLogins::forgetAll();
+    const auto restored = make<HYWebBrowserSource>(show);
+    restored->setIdentifier(source->identifier());
+    ASSERT_TRUE(restored->setupWithProperties(stored));
+    EXPECT_EQ(restored->logins().find(QUrl(address))->password, "s3cret & ü");
+    restored->websiteURL = QString(address).replace("//", "//bob:p%40ss@");
+    EXPECT_EQ(restored->websiteURL(), address);
+    EXPECT_EQ(restored->logins().find(QUrl(address))->password, "p@ss");
+    for (const auto& each : {other, restored}) each->cleanup();
 }
 
 TEST_F(WebViews, SizesFollowTheShowAndMayExceedTheScreen) {

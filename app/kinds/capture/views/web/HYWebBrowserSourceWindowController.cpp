@@ -4,6 +4,7 @@
 #include "app/kinds/capture/views/cropping/HYCroppingViewController.h"
 #include "app/kinds/capture/views/cropping/HYWindowCaptureSourceCroppingCanvasView.h"
 #include "app/kinds/capture/views/web/HYWebBrowserWindowSettingsViewController.h"
+#include "app/kinds/capture/views/web/PageLoginViewController.h"
 #include "app/kinds/capture/web/HYWebBrowserSource.h"
 #include "app/kinds/capture/web/WebPageHost.h"
 #include "platform/threads/MainThread.h"
@@ -118,12 +119,15 @@ QWidget* HYWebBrowserSourceWindowController::loadWindow() {
     scrollArea_->setWidget(canvas_);
     footer_ = make<HYCroppingFooterViewController>();
     footer_->representedObject = source_.lock();
+    login_ = make<PageLoginViewController>(source_.lock()->pageHost());
+    login_->view()->hide();
 
     auto* column = new QVBoxLayout(window);
     column->setSizeConstraint(QLayout::SetNoConstraint);
     column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(0);
     column->addWidget(makeToolbar());
+    column->addWidget(login_->view());
     column->addWidget(scrollArea_, 1);
     column->addWidget(footer_->view());
     return window;
@@ -142,6 +146,7 @@ void HYWebBrowserSourceWindowController::windowDidLoad() {
            {"name", "isWebsiteCroppingEnabled", "isWebsiteMouseRenderingEnabled", "isWebsiteBackgroundTransparent"},
            &Self::loadWindowControllerStates);
     follow(source->pageHost(), {"canGoBack", "canGoForward"}, &Self::loadWindowControllerStates);
+    follow(source->pageHost(), {"loginServer"}, &Self::loginServerDidChange);
     follow(source, {"originalWebViewSize", "isWebsiteCroppingEnabled", "isWebsiteWindowResizable"},
            &Self::fitWindowToPage);
     observers_.push_back(source->pageHost()->address.observe(
@@ -192,9 +197,17 @@ void HYWebBrowserSourceWindowController::loadWindowControllerStates() {
     transparency_->setState(source->isWebsiteBackgroundTransparent());
 }
 
+void HYWebBrowserSourceWindowController::loginServerDidChange() {
+    const auto source = source_.lock();
+    login_->view()->setVisible(source && !source->pageHost()->loginServer().isEmpty());
+    fitWindowToPage();
+}
+
 int HYWebBrowserSourceWindowController::heightBesidePage() const {
-    const int toolbar = std::max(toolbar_->sizeHint().height(), toolbar_->minimumHeight());
-    return toolbar + (canvas_->isCroppingEnabled() ? footer_->view()->sizeHint().height() : 0);
+    int height = std::max(toolbar_->sizeHint().height(), toolbar_->minimumHeight());
+    if (canvas_->isCroppingEnabled()) height += footer_->view()->sizeHint().height();
+    if (!login_->view()->isHidden()) height += login_->view()->sizeHint().height();
+    return height;
 }
 
 void HYWebBrowserSourceWindowController::fitWindowToPage() {

@@ -13,6 +13,7 @@ class Button;
 class HYCroppingViewController;
 class HYWebBrowserSource;
 class HYWindowCaptureSourceCroppingCanvasView;
+class PageLoginViewController;
 class TextField;
 class Toolbar;
 
@@ -35,6 +36,7 @@ private:
     Toolbar* makeToolbar();
     Button* addButton(const QString& image, const QString& toolTip, const QString& action);
     void loadWindowControllerStates();
+    void loginServerDidChange();
     int heightBesidePage() const;
     void fitWindowToPage();
     void windowDidResize();
@@ -47,6 +49,7 @@ private:
     TextField* urlField_ = nullptr;
     QScrollArea* scrollArea_ = nullptr;
     HYWindowCaptureSourceCroppingCanvasView* canvas_ = nullptr;
+    Ref<PageLoginViewController> login_;
     Ref<HYCroppingViewController> footer_;
     PopoverSlot popover_;
     std::vector<Token> observers_;

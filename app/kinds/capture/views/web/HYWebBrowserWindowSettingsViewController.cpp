@@ -117,6 +117,7 @@ void HYWebBrowserWindowSettingsViewController::documentSizeDidChange() {
 
 void HYWebBrowserWindowSettingsViewController::clearCache() {
     if (!WebEngine::shared()) return;
+    PageLogins::forgetAll();
     WebEngine::shared()->removeAllSiteData();
     Alert alert("Success", "Browser cache cleared successfully.");
     alert.style = Alert::Informational;

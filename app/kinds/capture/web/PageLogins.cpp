@@ -1,0 +1,107 @@
+#include "app/kinds/capture/web/PageLogins.h"
+
+#include "platform/web/WebAddress.h"
+
+#include <QRegularExpression>
+
+namespace vela {
+
+namespace {
+
+// Those that any source was told since the launch.
+struct Told {
+    std::mutex mutex; // taken after those of the sources
+    QHash<QString, QString> logins;
+    int forgotten = 0;
+};
+Told& told() {
+    static auto* shared = new Told;
+    return *shared;
+}
+
+QString textOf(const WebPage::Login& login) {
+    QUrl url;
+    url.setUserName(login.name, QUrl::DecodedMode);
+    url.setPassword(login.password, QUrl::DecodedMode);
+    return url.userInfo(QUrl::FullyEncoded);
+}
+
+WebPage::Login loginOf(const QString& text) {
+    QUrl url;
+    url.setUserInfo(text, QUrl::StrictMode);
+    return {url.userName(QUrl::FullyDecoded), url.password(QUrl::FullyDecoded)};
+}
+
+} // namespace
+
+QString PageLogins::serverOf(const QUrl& url) {
+    return url.adjusted(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment).toString();
+}
+
+void PageLogins::followForgetting() const {
+    std::lock_guard lock(told().mutex);
+    if (std::exchange(forgotten_, told().forgotten) != told().forgotten) logins_.clear();
+}
+
+void PageLogins::forgetAll() {
+    std::lock_guard lock(told().mutex);
+    told().logins.clear();
+    ++told().forgotten;
+}
+
+void PageLogins::keep(const QUrl& url, const WebPage::Login& login) {
+    const QString server = serverOf(url), text = textOf(login);
+    std::lock_guard lock(mutex_);
+    followForgetting();
+    logins_[server] = text;
+    std::lock_guard others(told().mutex);
+    told().logins[server] = text;
+}
+
+std::optional<WebPage::Login> PageLogins::find(const QUrl& url) {
+    const QString server = serverOf(url);
+    std::lock_guard lock(mutex_);
+    followForgetting();
+    if (!logins_.contains(server)) {
+        std::lock_guard others(told().mutex);
+        if (!told().logins.contains(server)) return std::nullopt;
+        logins_[server] = told().logins[server];
+    }
+    return loginOf(logins_[server].toString());
+}
+
+void PageLogins::forget(const QUrl& url) {
+    std::lock_guard lock(mutex_);
+    logins_.remove(serverOf(url));
+    std::lock_guard others(told().mutex);
+    told().logins.remove(serverOf(url));
+}
+
+QString PageLogins::takeFrom(const QString& address) {
+    const QUrl url = webAddressFromText(address);
+    if (url.userInfo().isEmpty()) return address;
+    keep(url, {url.userName(QUrl::FullyDecoded), url.password(QUrl::FullyDecoded)});
+    return withoutLogin(address);
+}
+
+QString PageLogins::withoutLogin(const QString& address) {
+    if (webAddressFromText(address).userInfo().isEmpty()) return address;
+    static const QRegularExpression login("^([^/?#]*//)?[^/?#]*@");
+    return address.trimmed().replace(login, "\\1");
+}
+
+QString PageLogins::seal() const {
+    std::lock_guard lock(mutex_);
+    followForgetting();
+    return sealed_.seal(logins_);
+}
+
+void PageLogins::open(const QString& sealed) {
+    std::lock_guard lock(mutex_);
+    followForgetting();
+    logins_ = sealed_.open(sealed);
+    std::lock_guard others(told().mutex);
+    for (const auto& [server, login] : logins_.asKeyValueRange()) told().logins[server] = login.toString();
+}
+
+} // namespace vela
