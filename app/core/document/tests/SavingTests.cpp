@@ -547,7 +547,7 @@ TEST_F(Saving, AShareThatStopsToAnswerHoldsNobodyUp) {
     const QVariantMap written = stored(share.nearPath("News.hyshow"))["documentState"].toMap();
     EXPECT_EQ(written["showController"].toMap()["showMetadata"].toMap()["title"], "Changed");
 
-    show->undo->updateChangeCountWithNonUndoableChange();
+    show->showController->showMetadata->title = "Changed again";
     share.stop();
     show->beginSaving();
     ASSERT_TRUE(spinUntil([&] { return show->saver().isDiskSilent(); }, 30000));
