@@ -93,14 +93,15 @@ void vela::testing::trapFilesBelow(const std::string& folder) {
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // which stand there themselves
 
+// Weak, as a test may stand before one of them itself.
 #define TRAP(result, name, parameters, arguments, path)                                                                \
-    extern "C" result name parameters {                                                                                \
+    extern "C" [[gnu::weak]] result name parameters {                                                                  \
         static const auto real = behind(&name, #name);                                                                 \
         look(#name, path);                                                                                             \
         return real arguments;                                                                                         \
     }
 #define TRAP_OPEN(name, parameters, arguments, path)                                                                   \
-    extern "C" int name parameters {                                                                                   \
+    extern "C" [[gnu::weak]] int name parameters {                                                                     \
         static const auto real = behind(&name, #name);                                                                 \
         look(#name, path);                                                                                             \
         va_list more;                                                                                                  \
