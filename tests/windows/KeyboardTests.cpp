@@ -122,7 +122,11 @@ TEST_F(Keyboard, AControlKeepsWhatItUsesAndLeavesTheRestToLayers) {
                 continue; // its own click
             control->setFocus(Qt::TabFocusReason);
             if (!control->hasFocus()) continue;
+            auto* line = qobject_cast<QLineEdit*>(control);
+            const QString text = line ? line->text() : QString();
             press(key);
+            if (line) line->setText(text); // what is typed there may matter to its output
+            if (QWidget* menu = QApplication::activePopupWidget()) menu->close();
             if (key == Qt::Key_1 && !takesText) {
                 ASSERT_TRUE(victims[0]->requestedSetting()) << qPrintable(what);
                 press(key);
@@ -133,6 +137,23 @@ TEST_F(Keyboard, AControlKeepsWhatItUsesAndLeavesTheRestToLayers) {
         ++controls;
     }
     EXPECT_GT(controls, 60);
+}
+
+TEST_F(Keyboard, TabReachesEveryControl) {
+    const QList<QWidget*> stops = tabStopsIn(*window);
+    stops.first()->setFocus();
+    QSet<QWidget*> reached;
+    for (int i = 0; i < stops.size(); ++i) {
+        reached.insert(window->focusWidget());
+        press(Qt::Key_Tab);
+    }
+    for (QWidget* each : stops)
+        EXPECT_TRUE(reached.contains(each)) << each->metaObject()->className() << qPrintable(each->objectName());
+    const auto isOf = [&](const char* kind) {
+        return std::ranges::any_of(stops, [=](const QWidget* each) { return each->inherits(kind); });
+    };
+    for (const char* kind : {"QCheckBox", "QComboBox", "QLineEdit", "QAbstractScrollArea", "vela::Button"})
+        EXPECT_TRUE(isOf(kind)) << kind;
 }
 
 // With real clicks, at every kind of view that is seen, also at what these open.
@@ -152,7 +173,7 @@ TEST_F(Keyboard, HotKeysWorkAfterAClickAnywhere) {
     QSet<QString> seen;
     QList<QPointer<QWidget>> views;
     for (QWidget* each : window->findChildren<QWidget*>()) {
-        const QString kind = each->metaObject()->className() + each->objectName();
+        const QString kind = typeid(*each).name() + each->objectName();
         const bool isInSight = !each->visibleRegion().isEmpty() && each->isEnabled() && !each->isWindow();
         if (isInSight && !endsOrStarts.contains(each->objectName()) && !seen.contains(kind)) views.append(each);
         if (isInSight) seen.insert(kind);
@@ -160,7 +181,7 @@ TEST_F(Keyboard, HotKeysWorkAfterAClickAnywhere) {
     int pictures = 0, fields = 0;
     for (const auto& view : views) {
         if (!view || view->visibleRegion().isEmpty()) continue;
-        const QString what = QString("%1 %2").arg(view->metaObject()->className(), view->objectName());
+        const QString what = QString("%1 %2").arg(typeid(*view).name(), view->objectName());
         User::click(view->mapToGlobal(view->visibleRegion().boundingRect().center()));
         endTurn();
         while (QApplication::activePopupWidget()) {
