@@ -11,6 +11,7 @@
 #include "app/window/editors/TriggerConflicts.h"
 #include "app/window/editors/controls/HYDatePicker.h"
 #include "app/window/editors/controls/HYThemeSRRecorderControl.h"
+#include "app/window/layerstack/stack/LayerDrop.h"
 #include "app/window/mixer/HYAudioControl.h"
 #include "app/window/previews/HYRenderingEngineView.h"
 #include "app/window/settings/HYShowSettingsViewController.h"
@@ -58,6 +59,26 @@ TEST_F(Columns, ThePreviewFollowsTheSelection) {
     choose("deleteLayers:");
     EXPECT_EQ(editors(), 0);
     EXPECT_FALSE(find("layerTriggerEventPopup")->isVisible());
+}
+
+TEST_F(Columns, ASourceOfAnotherShowIsCopiedOntoTheLayers) {
+    const auto other = newsShow();
+    show = blank();
+    const auto isForeign = [&](const Ref<HYSource>& source) {
+        return !source->hideFromSourceRepository() &&
+               !show->sourceRepository->sourceForIdentifier(source->identifier());
+    };
+    const auto sources = other->sourceRepository->sources();
+    const auto dragged = std::ranges::find_if(sources, isForeign);
+    ASSERT_NE(dragged, sources.end());
+    const LayerDrop drop(show, {{{HYSourcePasteboardType, (*dragged)->pasteboardPropertyList()}}});
+    EXPECT_EQ(drop.operationBetweenRows(), DragCopy);
+    ASSERT_TRUE(drop.insertAtIndex(0));
+    const auto layer = show->layers->layers().first();
+    const auto shown = layer->editSetting()->sourceForInputKey(layer->ports().sourceInputKeys.value(0));
+    ASSERT_TRUE(shown);
+    EXPECT_EQ(shown->name(), (*dragged)->name());
+    EXPECT_NE(dynamic_cast<HYSource*>(shown.get()), dragged->get());
 }
 
 TEST_F(Columns, PicturesKeepTheProportionsOfTheShow) {
