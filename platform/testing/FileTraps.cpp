@@ -1,7 +1,7 @@
-// Stands in front of the C library's functions that touch files by their path. When the main thread calls one for a file
-// in the trapped folder, where it could be held up for as long as a disk likes, the program ends and tells who called. It
-// is linked into each test program, and can be loaded into any other with LD_PRELOAD: that one goes on, and tells of each
-// caller once. So does a test program with VELA_LIST_BROKEN_PROMISES.
+// Stands in front of the C library's functions that touch files by their path. When the main thread calls one for a
+// file in the trapped folder, where it could be held up for as long as a disk likes, the program ends and tells who
+// called. It is linked into each test program, and can be loaded into any other with LD_PRELOAD: that one goes on, and
+// tells of each caller once. So does a test program with VELA_LIST_BROKEN_PROMISES.
 #include "platform/testing/FileTraps.h"
 
 #include <algorithm>
@@ -28,13 +28,14 @@ namespace {
 constexpr const char* folderVariable = "VELA_TRAPPED_FOLDER";
 constexpr const char *endVariable = "VELA_END_AT_BROKEN_PROMISE", *listVariable = "VELA_LIST_BROKEN_PROMISES";
 
-// What the program itself knows: whether the calling thread may touch any file now. Programs without it, and those that
-// keep their names to themselves, are judged by the thread alone.
+// What the program itself knows: whether the calling thread may touch any file now. One that keeps its names to itself
+// is judged by the thread alone, and a test without that library is free.
 using Judge = bool();
 
 struct Trap {
     std::string folder = std::getenv(folderVariable) ? std::getenv(folderVariable) : "";
     Judge* mayTouchFiles = reinterpret_cast<Judge*>(dlsym(RTLD_DEFAULT, "velaMayTouchFiles"));
+    bool isTest = false;
     std::mutex mutex;
     std::set<std::string> told;
 };
@@ -68,7 +69,7 @@ std::string nameOf(const char* symbol) {
     std::lock_guard lock(trap().mutex);
     if (trap().told.insert(callers).second) {
         std::fprintf(stderr, "The main thread waits for a disk: %s(%s)\n%s", function, path, callers.c_str());
-        if (std::getenv(endVariable) && std::getenv(listVariable)) std::abort();
+        if (std::getenv(endVariable) && !std::getenv(listVariable)) std::abort();
     }
     isTelling = false;
 }
@@ -78,7 +79,7 @@ void look(const char* function, const char* path) {
     if (!isMain || !path || path[0] != '/') return;
     const Trap& here = trap();
     if (here.folder.empty() || std::strncmp(path, here.folder.c_str(), here.folder.size()) != 0) return;
-    if (!here.mayTouchFiles || !here.mayTouchFiles()) tell(function, path);
+    if (here.mayTouchFiles ? !here.mayTouchFiles() : !here.isTest) tell(function, path);
 }
 
 template <typename Function> Function* behind(Function*, const char* name) {
@@ -89,6 +90,7 @@ template <typename Function> Function* behind(Function*, const char* name) {
 
 void vela::testing::trapFilesBelow(const std::string& folder) {
     trap().folder = folder + '/';
+    trap().isTest = true;
 }
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // which stand there themselves
