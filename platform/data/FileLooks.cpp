@@ -259,7 +259,8 @@ bool lookInTime(const QString& path, Seconds patience, const Block& look, const 
     const auto isOverWithin = [&](Seconds time) {
         return wait->came.wait_for(lock, time, [&] { return wait->isOver; });
     };
-    const bool mayWait = patience > Seconds(0) && !isMainThread();
+    // The main thread waits for a busy disk only when a late answer would be lost.
+    const bool mayWait = patience > Seconds(0) && (!late || !isMainThread());
     const bool isInTime = isOverWithin(patience) ||
                           (mayWait && volume->answers(patience) && isOverWithin(std::max(patience, livingPatience)));
     wait->isGivenUp = !isInTime;

@@ -147,7 +147,9 @@ Result<void> checkWritable(const QVariantMap& attributes, const QVariantList& pa
     if (const auto path = changedText("filepath")) {
         const QString file = pathFromRemoteControl(*path);
         const bool isThere = file.startsWith('/') && presenceOfFile(file) == FilePresence::There;
-        if (!isThere || (QFileInfo(file).isDir() && !takes("playlistItems"))) return unreadable(*path);
+        const auto isFolder = [file] { return QFileInfo(file).isDir(); };
+        if (!isThere || (!takes("playlistItems") && lookAtFile(file, briefPatience, isFolder).value_or(false)))
+            return unreadable(*path);
     }
     return {};
 }

@@ -121,7 +121,9 @@ bool HYImageVideoSource::loadImageFromFileReference() {
     if (!file || !file->canBeOpened()) return false;
     const QString path = file->fileURL().toLocalFile();
     const bool isFar = isFarFile(path);
-    const QSize size = isFar ? QSize(0, 0) : ImageFile::sizeOf(path), program = programSize();
+    const auto look = [path] { return ImageFile::sizeOf(path); };
+    const QSize size = isFar ? QSize(0, 0) : lookAtFile(path, briefPatience, look).value_or(QSize(0, 0));
+    const QSize program = programSize();
     const bool comesLater = isFar || ImageFile::isPhoto(size), isFirst = isMissing();
 
     std::unique_lock lock(mutex_);
@@ -129,7 +131,8 @@ bool HYImageVideoSource::loadImageFromFileReference() {
     const uint64_t load = ++loads->last;
     if (!comesLater) {
         lock.unlock();
-        const auto content = loads->read(path, program);
+        const auto read = [loads, path, program] { return loads->read(path, program); };
+        const auto content = lookAtFile(path, briefPatience, read).value_or(std::nullopt);
         return !content || take(*content, load);
     }
     ++loads->underWay;

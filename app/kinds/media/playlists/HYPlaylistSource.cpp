@@ -53,11 +53,15 @@ QStringList typesOfMediaFiles() {
 
 // A file that is no playlist is a single track without a record.
 QVariantList tracksOf(const QUrl& url) {
-    const QString path = url.toLocalFile(), type = isReadableFile(path) ? typeIdentifierOfFile(path) : QString();
-    if (!HYPlaylistSource::supportedUTITypes().contains(type)) return {QVariantMap()};
-    if (type == m3uType) return HYPlaylistParser::parseM3U(url).valueOr({});
-    if (type == plsType) return HYPlaylistParser::parsePLS(url).valueOr({});
-    return HYPlaylistParser::parseFolder(url, typesOfMediaFiles()).valueOr({});
+    const QString path = url.toLocalFile();
+    const auto read = [url, path]() -> QVariantList {
+        const QString type = isReadableFile(path) ? typeIdentifierOfFile(path) : QString();
+        if (!HYPlaylistSource::supportedUTITypes().contains(type)) return {QVariantMap()};
+        if (type == m3uType) return HYPlaylistParser::parseM3U(url).valueOr({});
+        if (type == plsType) return HYPlaylistParser::parsePLS(url).valueOr({});
+        return HYPlaylistParser::parseFolder(url, typesOfMediaFiles()).valueOr({});
+    };
+    return lookAtFile(path, briefPatience, read).value_or(QVariantList{QVariantMap()});
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 
 #include "app/core/show/RecordingNotification.h"
 #include "platform/data/FileDescriptor.h"
+#include "platform/data/FileLooks.h"
 #include "platform/data/Files.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/Log.h"
@@ -28,7 +29,9 @@ const Fields& HYFileUploaderServiceLocalFolder::fields() const {
 }
 
 bool HYFileUploaderServiceLocalFolder::isReady() const {
-    return !folderPath().isEmpty() && QFileInfo(pathWithoutTilde(folderPath)).isWritable();
+    const QString folder = pathWithoutTilde(folderPath);
+    const auto look = [folder] { return QFileInfo(folder).isWritable(); };
+    return !folder.isEmpty() && lookAtFile(folder, briefPatience, look).value_or(false);
 }
 
 QString HYFileUploaderServiceLocalFolder::summary() const {
@@ -37,7 +40,7 @@ QString HYFileUploaderServiceLocalFolder::summary() const {
 
 void HYFileUploaderServiceLocalFolder::showFolderInFinder() const {
     const QString folder = pathWithoutTilde(folderPath);
-    if (!QFileInfo(folder).isDir() || !openFile(folder)) beep();
+    if (presenceOfFile(folder) != FilePresence::There || !openFile(folder)) beep();
 }
 
 bool HYFileUploaderServiceLocalFolder::beginUpload(const QString& path) {
