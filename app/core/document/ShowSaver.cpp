@@ -162,7 +162,6 @@ void ShowSaver::gatherAgain(Save& save) const {
         for (const QVariant& now : stored.references)
             if (now.toMap().value("identifier") == file.toMap().value("identifier")) file = now;
     contents.propertyList.insert("fileReferences", files);
-    document_.changes().setStored(contents.propertyList);
 }
 
 void ShowSaver::adopt(const Save& save, const QByteArray& fingerprint, std::shared_ptr<OpenPackage> opened) {
