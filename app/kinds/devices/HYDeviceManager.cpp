@@ -24,9 +24,13 @@ template <typename Test> Ref<HYDevice> firstOf(const HYDeviceManager::Devices& d
     return found == devices.end() ? nullptr : *found;
 }
 
+// Of two that were given the same name one after the other, the one that is there.
 Ref<HYDevice> deviceCalled(const QString& identifier, const HYDeviceManager::Devices& devices) {
     if (identifier.isEmpty()) return nullptr;
-    return firstOf(devices, [&](const HYDevice& device) { return device.deviceIdentifier() == identifier; });
+    const auto isCalled = [&](const HYDevice& device) { return device.deviceIdentifier() == identifier; };
+    const auto present =
+        firstOf(devices, [&](const HYDevice& device) { return device.connected() && isCalled(device); });
+    return present ? present : firstOf(devices, isCalled);
 }
 
 // The sound server numbers microphones of one model in the order in which they come, so their sockets tell who is who.
