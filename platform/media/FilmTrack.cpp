@@ -82,8 +82,11 @@ Result<FilmTrack::Picture> FilmTrack::decodeWhole() {
         const int status = avcodec_receive_frame(decoder_.get(), frame.get());
         if (status == 0) {
             hasDecoded_ = true;
-            const SampleTiming timing = timingOf(*frame);
+            SampleTiming timing = timingOf(*frame);
             if (!timing.presentationTime.isValid()) continue;
+            // Decoders give pictures in their order; some files have stamps in another.
+            if (lastTime_.isValid() && timing.presentationTime <= lastTime_) timing.presentationTime = nextTime_;
+            lastTime_ = timing.presentationTime;
             nextTime_ = timing.presentationTime + timing.duration;
             return Picture{std::shared_ptr<const AVFrame>(frame.release(), LibavDeleter()), timing};
         }
@@ -124,6 +127,7 @@ Result<void> FilmTrack::seek(const MediaTime& time) {
     current_ = following_ = {};
     fields_.reset();
     damage_.reset();
+    lastTime_ = MediaTime::invalid();
     const int64_t start = stream_->start_time == AV_NOPTS_VALUE ? 0 : stream_->start_time;
     // Decoding begins before the first picture is shown.
     waitsForKeyFrame_ = time > MediaTime::zero();

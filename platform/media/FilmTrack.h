@@ -49,6 +49,7 @@ private:
     std::unique_ptr<Deinterlacer> fields_; // since the first picture that needs it
     Picture current_, following_;          // given out last; decoded already
     bool waitsForKeyFrame_ = false;
+    MediaTime lastTime_; // invalid after a search, too
     MediaTime nextTime_; // for a picture that has none of its own; invalid while unknown, after a search
     bool hasDecoded_ = false;
     std::optional<Error> damage_; // counts only for a film of which no picture comes out

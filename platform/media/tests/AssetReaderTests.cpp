@@ -104,8 +104,7 @@ TEST(AssetReader, AFilmGoesOnWhereverItsClockLeaps) {
         ASSERT_TRUE(film.open(QFile::WriteOnly));
         for (const double clock : clocks) {
             QFile part(clips().make(QStringLiteral("%1 %2").arg(clock).arg(name),
-                                    Clips::numbered("25", count) +
-                                        ",noise=alls=20:allf=t -f lavfi -i sine=r=48000:d=2 " + coding +
+                                    Clips::numbered("25", count) + " -f lavfi -i sine=r=48000:d=2 " + coding +
                                         QStringLiteral(" -output_ts_offset %1").arg(clock)));
             ASSERT_TRUE(part.open(QFile::ReadOnly));
             film.write(part.readAll());
