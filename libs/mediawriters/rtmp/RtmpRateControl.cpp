@@ -56,7 +56,7 @@ void RtmpRateControl::lower(int64_t rate) {
 
 void RtmpRateControl::raise() {
     calmSeconds_ = 0;
-    if (rate_ > limit_ * 11 / 10) limit_ = 0;
+    if (rate_ > limit_ * 6 / 5) limit_ = 0; // a line is not even, so a little more tells nothing
     isTrying_ = limit_ > 0;
     rate_ = std::min(requestedRate_, isTrying_ ? rate_ * 11 / 10 : rate_ * 3 / 2);
 }

@@ -295,7 +295,8 @@ TEST(RtmpRateControl, FollowsTheNetworkButNotItsPauses) {
         {"a pause of 5 s", [](double t) { return t > 9.2 && t < 15.9 ? 0.0 : 20000; }, 0, 4500, 4500, 16},
         {"slow", [](double) { return 1450.0; }, 4, 1150, 1600, 4}, // it rises by a fifth at most, not by half
         {"very slow", [](double) { return 700.0; }, 4, 450, 800, 6},
-        {"slow for 10 s", [](double t) { return t > 9.5 && t < 20 ? 1000.0 : 20000; }, 35, 4500, 4500, 14},
+        {"slow for 10 s", [](double t) { return t > 9.5 && t < 20 ? 1000.0 : 20000; }, 36, 4500, 4500, 14},
+        {"slow and uneven", [](double t) { return int(t) * 7 % 5 * 120 + 2200.0; }, 4, 1700, 2900, 4},
         {"just enough", [](double) { return 4750.0; }, 0, 4000, 4500, 0},
         {"half the time", [](double t) { return int(t) % 2 == 0 ? 0.0 : 5000; }, 4, 1600, 2400, 4},
         {"half of each second", [](double t) { return t - int(t) < 0.5 ? 0.0 : 5000; }, 4, 1600, 3400, 6},
