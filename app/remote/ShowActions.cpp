@@ -78,7 +78,9 @@ Result<void> setOutputDestinationLive(HYOutputDestination& output, bool isLive) 
     TRY(checkIsAPIStartStoppable(output));
     if (output.isActive() == isLive) return {};
     const QString subject = "Output destination '" + output.title() + "' is not ";
-    if (isLive && !output.verifyStartConditions()) return apiError(409, subject + "ready or not permitted to go live.");
+    if (isLive && !output.verifyStartConditions())
+        return apiError(409,
+                        (subject + "ready or not permitted to go live. " + output.settings->missing().text).trimmed());
     if (!isLive && !output.verifyStopConditions()) return apiError(409, subject + "permitted to end its live state.");
     isLive ? output.start() : output.stop();
     return {};

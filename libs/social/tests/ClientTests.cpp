@@ -46,7 +46,6 @@ TEST_F(SocialClient, JudgesAnswersAndJoinsPages) {
         {"one page", {{200, "[1]"}}, "[1]", {}, false},
         {"empty", {{}}, {}, {}, false},
         {"HTML", {{404, "<html>"}}, {}, statusCodeError(404)},
-        {"asked too often", {{429, R"({"error": "too_many_requests"})"}}, {}, statusCodeError(429)},
         {"created", {{201, R"({"id": 1})"}}, {}, errorResponseError({{"id", 1}})},
         {"by header", {paged("[1]", "1"), paged("[2]", "2"), {200, "[3]"}}, "[1, 2, 3]"},
         {"objects", {paged(R"({"a": 1, "b": 1})", "1"), {200, R"({"b": 2})"}}, R"({"a": 1, "b": 2})"},
@@ -61,6 +60,7 @@ TEST_F(SocialClient, JudgesAnswersAndJoinsPages) {
         {"linked page fails", {linked, {500}}, {}, statusCodeError(500)},
         {"linked page has no items", {linked, {200, "{}"}}, {}, merging},
         {"header before link", {{200, linked.body, {"x-pagination: {}"}}}, linked.body, {}, false},
+        {"asked too often", {{429, R"({"error": "too_many_requests"})"}}, {}, statusCodeError(429)},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.name);

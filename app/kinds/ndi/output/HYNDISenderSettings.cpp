@@ -110,6 +110,7 @@ Trouble HYNDISenderSettings::missing() const {
 }
 
 QString HYNDISenderSettings::summary() const {
+    if (!ready()) return NDIInformation::unavailableReason();
     const unsigned count = connections;
     const Failsafe failsafe = failsafeSource;
     return QStringLiteral("%1, Failsafe: %2")
