@@ -190,7 +190,7 @@ void HYFileRepository::documentWasSaved(const QUrl& url, const QList<PackageMedi
         const auto reference = fileReferenceForIdentifier(medium.identifier);
         if (!reference || reference->ownCopy().toLocalFile() != medium.path) continue; // it has another one since
         const QString place = pathInPackage(url.toLocalFile(), medium.name);
-        if (presenceOfCopy(place, briefPatience) == FilePresence::Missing) continue; // perhaps the next save finds it
+        if (place == medium.path) continue;
         reference->useOwnCopy(QUrl::fromLocalFile(place));
         if (liesIn(medium.path, working)) saved.append(medium.path);
     }

@@ -75,10 +75,11 @@ QString OpenPackage::movedTo() {
     return givenPath_ = lastPath_ = now;
 }
 
-void OpenPackage::leave(std::shared_ptr<OpenPackage> package, const QSet<QString>& media) {
+void OpenPackage::leave(std::shared_ptr<OpenPackage> package, const QSet<QString>& media,
+                        const QByteArray& fingerprint) {
     ++leaving;
-    Queue::global(Queue::Quality::Utility).async([package, media] {
-        package->clearAway(media);
+    Queue::global(Queue::Quality::Utility).async([package, media, fingerprint] {
+        package->clearAway(media, fingerprint);
         --leaving;
     });
 }
@@ -88,10 +89,11 @@ void OpenPackage::finishLeaving() {
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
 }
 
-void OpenPackage::clearAway(const QSet<QString>& media) const {
+void OpenPackage::clearAway(const QSet<QString>& media, const QByteArray& fingerprint) const {
     const QDir folder(mediaFolder());
     if (path().isEmpty() || !folder.exists() || QFileInfo(folder.path()).isSymLink()) return;
     const auto takeMark = qScopeGuard([&] { QFile::remove(folder.filePath(mark_)); });
+    if (!fingerprint.isEmpty() && ShowPackage(path()).fingerprint() != fingerprint) return;
     QStringList spare; // marks that are over, and parts of copies
     bool isOpenElsewhere = false;
     for (const QString& name : folder.entryList(QDir::Files | QDir::Hidden)) {

@@ -22,14 +22,16 @@ public:
     QString movedTo();
 
     // The show has closed. Of these media, which it had put there or found there, those go that neither the stored show
-    // nor a recovery copy names, once nobody has the package open any more.
-    static void leave(std::shared_ptr<OpenPackage> package, const QSet<QString>& media);
+    // nor a recovery copy names, once nobody has the package open any more. Nothing goes when another show is stored
+    // there now than that with this fingerprint: the one before may come back.
+    static void leave(std::shared_ptr<OpenPackage> package, const QSet<QString>& media,
+                      const QByteArray& fingerprint = {});
     // For a program that ends: waits a moment until that is done. What is left then goes another time.
     static void finishLeaving();
 
 private:
     QString mediaFolder() const { return mediaFolderInPackage(path()); }
-    void clearAway(const QSet<QString>& media) const;
+    void clearAway(const QSet<QString>& media, const QByteArray& fingerprint) const;
 
     const FileDescriptor folder_;
     const QString mark_;           // its name

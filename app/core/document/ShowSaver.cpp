@@ -100,6 +100,10 @@ void ShowSaver::write(const SaveRef& save) {
     queueFor(*save).async([=, this, progress = progress_] {
         const auto stored = save->package.store(save->contents, *progress);
         const QByteArray fingerprint = stored ? save->package.fingerprint() : QByteArray();
+        if (stored) // what was not found is looked for in its old place again by the next save
+            save->contents.media.removeIf([&](const PackageMedium& medium) {
+                return copyInPackage(save->package.path(), medium.name).isEmpty();
+            });
         const auto opened = stored && isShowsOwn && !isOpen ? std::make_shared<OpenPackage>(save->package) : nullptr;
         Queue::main().async([=, this] {
             if (saves_.empty() || saves_.front() != save) { // it was given up
@@ -245,10 +249,11 @@ void ShowSaver::followPackage() {
 void ShowSaver::leavePackages() {
     followTimer_ = {};
     for (const auto& package : std::exchange(packages_, {})) {
+        const bool isShows = package->isAt(document_.fileURL().toLocalFile());
         QSet<QString> media = document_.fileRepository->namesOfCopies();
         for (const auto& other : HYDocumentController::sharedDocumentController().documents())
             if (other.get() != &document_) media -= other->fileRepository->namesOfCopies(package->path());
-        OpenPackage::leave(package, media);
+        OpenPackage::leave(package, media, isShows ? fingerprint_ : QByteArray());
     }
 }
 
