@@ -79,7 +79,8 @@ void Manager::restoreDeviceSetup(const QVariantMap& stored) {
 void Manager::write(QVariantMap& document, bool) const {
     if (!isActive_) return;
     QVariantList setups;
-    for (const auto& setup : remoteDeviceSetups()) setups.append(setup->getDictionaryRepresentation());
+    for (const auto& setup : remoteDeviceSetups())
+        if (!setup->remoteSurfaceIdentifier.isEmpty()) setups.append(setup->getDictionaryRepresentation());
     document["remoteDeviceSetups"] = QVariantMap{{"deviceSetups", setups}};
 }
 

@@ -170,7 +170,7 @@ TEST_F(Panels, AreStoredWithTheShow) {
     QHash<QString, QVariant> surfaces;
     for (const QVariant& each : at(stored(path), "remoteDeviceSetups/deviceSetups").toList())
         surfaces.insert(at(each, "deviceIdentifier").toString(), at(each, "remoteControlSurfaceIdentifier"));
-    EXPECT_EQ(surfaces["later"], QVariant(""));
+    EXPECT_FALSE(surfaces.contains("later"));
     EXPECT_EQ(surfaces["lost"], QVariant("gone"));
 }
 

@@ -63,7 +63,7 @@ TEST_F(Panes, ListWhatThePlatformOffersAndKeepTheChoice) {
         EXPECT_EQ(menu(), first);
         show->changes().setStored(show->changes().gather());
         choose(pick);
-        EXPECT_TRUE(show->isDocumentEdited());
+        EXPECT_TRUE(show->changes().areThere());
         present(viewFor(output->streamSettings()), traitsOf(provider).word + "-chosen");
         EXPECT_THAT(menu(), ::testing::HasSubstr(picked));
         pane.reset();
