@@ -1,4 +1,5 @@
 #include "PanelFixture.h"
+#include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/controls/kit/FormRow.h"
 #include "app/core/rendering/compositions/HYFilter.h"
 #include "app/core/sources/kinds/HYCompositionVideoSource.h"
@@ -191,10 +192,10 @@ TEST_F(Editors, FileThatIsBackIsReloaded) {
     const auto settings = viewFor(source);
     QFile::rename(folder.filePath("a.png"), folder.filePath("away.png"));
     settings->perform("reloadFile:", {});
-    EXPECT_TRUE(spinUntil([&] { return settings->view()->findChild<FormRow*>()->error() != ""; }));
+    EXPECT_TRUE(spinUntil([&] { return !source->troubles->isEmpty(); }));
     write("a.png", 20);
     settings->perform("reloadFile:", {});
-    EXPECT_TRUE(spinUntil([&] { return settings->view()->findChild<FormRow*>()->error() == ""; }));
+    EXPECT_TRUE(spinUntil([&] { return source->troubles->isEmpty(); }));
     EXPECT_EQ(source->image().width(), 20);
 }
 
