@@ -3,8 +3,8 @@
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/base/uikit/controls/kit/FormRow.h"
 
-#include <QEvent>
 #include <QHBoxLayout>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QTimer>
 
@@ -71,6 +71,12 @@ bool HYPINTextFieldHandler::acceptsFocus(int index) const {
 }
 
 bool HYPINTextFieldHandler::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() == QEvent::KeyPress) {
+        const int key = static_cast<QKeyEvent*>(event)->key();
+        const bool isReturn = key == Qt::Key_Return || key == Qt::Key_Enter;
+        if (isReturn && onReturn) onReturn();
+        return isReturn;
+    }
     if (event->type() != QEvent::FocusIn) return false;
     int index = int(fields_.indexOf(watched));
     while (!acceptsFocus(index)) --index;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QWidget>
+#include <functional>
 
 class QLineEdit;
 
@@ -16,6 +17,8 @@ public:
     // From the first field on; what is no digit is passed over. An empty text clears all.
     void setStringValue(const QString& pin);
     void clear();
+    // Return in any of the fields.
+    std::function<void()> onReturn;
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;

@@ -18,6 +18,7 @@
 #include "libs/accounts/NMAccountManager.h"
 #include "libs/accounts/kinds/NMFacebookAccount.h"
 #include "libs/accounts/kinds/NMTwitterAccount.h"
+#include "libs/accounts/protocols/AccountUses.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
@@ -140,8 +141,10 @@ void NMAccountPreferencesViewController::viewDidLoad() {
     update();
 }
 
+// Those that have expired say so here already. Told once more, an alert that led here would come back.
 void NMAccountPreferencesViewController::viewWillAppear() {
-    NMAccountManager::shared().checkTokenExpiration();
+    for (const auto& account : NMAccountManager::shared().accounts())
+        if (account->isTokenValid()) account->checkTokenExpiration();
 }
 
 // ---- The list
@@ -195,11 +198,15 @@ void NMAccountPreferencesViewController::deleteAccountButtonClicked() {
     const auto account = selectedAccount();
     if (!account) return;
     const QString userName = account->userName().isEmpty() ? "account name" : account->userName();
+    const QStringList uses = NotificationCenter::shared().post(AccountUsesNotification, account.get()).userInfo.keys();
+    const QString onAir = uses.isEmpty() ? QString() : "On air with it: " + uses.join(", ") + ". This goes on.\n\n";
     Alert alert("Account removal",
                 "This action can't be undone and will also impact all your sources and layers which are tied to this "
-                "account.\n\nAre you sure you want to remove the " +
-                    account->serviceName() + " account - " + userName + "?\n",
+                "account.\n\n" +
+                    onAir + "Are you sure you want to remove the " + account->serviceName() + " account - " + userName +
+                    "?\n",
                 {"OK", "Cancel"});
+    alert.defaultButton = 1;
     alert.beginSheet(view()->window(), [account](int response, bool) {
         if (response == Alert::FirstButton) NMAccountManager::shared().removeAccount(account);
     });

@@ -19,6 +19,7 @@ NMTwitterAccountViewController::NMTwitterAccountViewController(const Ref<NMTwitt
 void NMTwitterAccountViewController::addRows(Form& form) {
     form.wide(pin_ = new HYPINTextFieldHandler(7));
     pin_->hide();
+    pin_->onReturn = [this] { signInButton_->click(); };
 }
 
 void NMTwitterAccountViewController::prepare() {

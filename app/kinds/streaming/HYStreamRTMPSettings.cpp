@@ -45,7 +45,7 @@ bool HYStreamRTMPSettings::areFullSettingsProvided() const {
 QUrl HYStreamRTMPSettings::createRTMPUrlWithVideoDataRateValue(int64_t videoDataRate) const {
     QString text = ingestServerUrlString().trimmed();
     if (text.isEmpty()) return {};
-    if (QString key = streamKey; !key.isEmpty()) {
+    if (QString key = streamKey().trimmed(); !key.isEmpty()) {
         key.replace("%i", QString::number(videoDataRate)).replace('#', "%23");
         const QString base = text.section('?', 0, 0);
         text.insert(base.size(), base.endsWith('/') ? key : '/' + key);

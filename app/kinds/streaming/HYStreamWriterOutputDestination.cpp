@@ -5,9 +5,11 @@
 #include "app/core/outputs/HYOutputDestinationError.h"
 #include "app/kinds/streaming/services/PublicURLSubmission.h"
 #include "libs/accounts/NMAccountManager.h"
+#include "libs/accounts/protocols/AccountUses.h"
 #include "libs/mediawriters/rtmp/NMMORTMPWriter.h"
 #include "libs/mediawriters/rtmp/RtmpStream.h"
 #include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
 
@@ -121,6 +123,11 @@ void HYStreamWriterOutputDestination::start() {
     if (!verifyStartConditions()) return;
     if (service_) return didStart(Failure::errorWithCode(Failure::AlreadyActive));
     service_ = streamSettings()->selectedStreamingService();
+    if (service_->account)
+        accountUseToken_ = NotificationCenter::shared().observe(this, AccountUsesNotification, service_->account.get(),
+                                                                [this](Notification& asked) {
+                                                                    if (service_) asked.userInfo[title()] = true;
+                                                                });
     service_->publicURLHasBeenSubmitted = false;
     clearNeedsUserIntervention();
     startFromReconnect(false);

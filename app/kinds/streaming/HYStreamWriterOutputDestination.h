@@ -62,7 +62,7 @@ private:
     int closingWriters_ = 0;
     Block whenWritersAreClosed_;
     Error lastFailure_; // of this series of reconnects
-    Token debugToken_, broadcastURLToken_, accountsToken_;
+    Token debugToken_, broadcastURLToken_, accountsToken_, accountUseToken_;
 };
 
 } // namespace vela

@@ -78,7 +78,6 @@ QUrl NMSoftwareUpdateController::feedAddress(const QUrl& feed, const QVariantLis
 void NMSoftwareUpdateController::check(bool isForUser) {
     isForUser_ |= isForUser; // who asks during the daily check wants its answer
     if (std::exchange(isChecking_, true)) return;
-    UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentSecsSinceEpoch());
     const bool sendsProfile = UserDefaults::standard().boolValue(SoftwareUpdateSendsProfile);
     Queue::global().async([this, sendsProfile] { // the profile takes a while
         const auto feed = NMOnlineDefaults::sharedOnlineDefaults().URLForKey(showBetaBuilds() ? SUAppcastBetaFeedURLKey
@@ -88,8 +87,9 @@ void NMSoftwareUpdateController::check(bool isForUser) {
                     [this](const Result<HttpAnswer>& answer) {
                         isChecking_ = false;
                         using Update = Result<std::optional<SoftwareUpdate>>;
-                        tell(answer ? updateIn(*answer, bundleVersion()) : Update(answer.error()),
-                             std::exchange(isForUser_, false));
+                        const auto update = answer ? updateIn(*answer, bundleVersion()) : Update(answer.error());
+                        if (update) UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentSecsSinceEpoch());
+                        tell(update, std::exchange(isForUser_, false));
                     });
     });
 }

@@ -179,7 +179,7 @@ TEST_F(AccountsPane, TakesTwittersPinDigitByDigitOrPasted) {
     server(twitter);
     open();
     click("Twitter");
-    click("signInButtonClicked:");
+    QTest::keyClick(find<QPushButton>("signInButtonClicked:"), Qt::Key_Return);
     ASSERT_TRUE(spinUntil([&] { return !opened.isEmpty(); }, 30000));
     visit(QUrl(opened[0]));
     auto* pin = find<HYPINTextFieldHandler>();

@@ -55,7 +55,8 @@ void PlatformStreamingService::setup() {
     signInToken_ = account->isTokenValid.observe(this, [this](bool) { accountsDidChange(); });
 }
 
-// With the last account of a platform `enabled` goes, also for an output whose settings are not shown.
+// With the last account of a platform `enabled` goes, also for an output whose settings are not shown. An account that
+// is no longer signed in is why the user's choice can't be found.
 void PlatformStreamingService::accountsDidChange() {
     soon([this] {
         willChangeValueForKey("readyForStreaming");

@@ -37,7 +37,7 @@ TEST(RTMPSettings, BuildsTheAddressToPublishTo) {
     const struct {
         const char *server, *key, *user, *password, *url;
     } cases[] = {{"rtmp://h/live", "abc", "", "", "rtmp://h:1935/live/abc"},
-                 {" rtmp://h:7/live/\n", "s_%i", "", "", "rtmp://h:7/live/s_4500"},
+                 {" rtmp://h:7/live/\n", "\t s_%i\n", "", "", "rtmp://h:7/live/s_4500"},
                  {"rtmps://h/app?auth=1", "k", "", "", "rtmps://h:443/app/k?auth=1"},
                  {"h:80/live/k", "", "me", "p@:%41", "rtmp://me:p%40:%2541@h:80/live/k"},
                  {"rtmp://a:b@h/live", "ä b#c", "me", "pw", "rtmp://a:b@h:1935/live/%C3%A4%20b%23c"},
