@@ -92,7 +92,7 @@ QWidget* NMAccountPreferencesViewController::loadView() {
     auto* column = new QVBoxLayout(pane);
     column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(0);
-    column->addWidget(missingAccounts_ = new UnlockRow("Your accounts are missing.", pane));
+    column->addWidget(missingAccounts_ = new UnlockRow("Accounts are missing.", pane));
     auto* row = new QHBoxLayout;
     column->addLayout(row, 1);
     row->addWidget(makeAccountList());

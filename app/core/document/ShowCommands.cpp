@@ -6,6 +6,7 @@
 #include "app/core/layers/sets/HYLayerSetManager.h"
 #include "app/core/outputs/HYOutputDestinationError.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/outputs/UserStops.h"
 #include "app/core/show/HYShowController.h"
 #include "app/core/show/Show.h"
 #include "platform/data/UserDefaults.h"
@@ -66,14 +67,20 @@ void ShowCommands::setup() {
 }
 
 void ShowCommands::addActions() {
+    const auto byUser = [this](Run stop) -> Run {
+        return [this, stop](const ActionSender& sender) {
+            NotificationCenter::shared().post(UserWillStopNotification, show_.lock().get());
+            stop(sender);
+        };
+    };
     addAction(
-        "startOrStopShow:", [this](const ActionSender& sender) { startOrStopShow(modifierFlagsOf(sender)); },
+        "startOrStopShow:", byUser([this](const ActionSender& sender) { startOrStopShow(modifierFlagsOf(sender)); }),
         [this](MenuItem& item) {
             item.setTitle(isOnAir(showState()) ? "Stop Show" : "Start Show");
             return true;
         });
     addAction("startShow:", [this](auto&) { startShow(); });
-    addAction("stopShow:", [this](auto&) { stopShow(); });
+    addAction("stopShow:", byUser([this](auto&) { stopShow(); }));
 
     const struct {
         OutputType type;
@@ -84,16 +91,15 @@ void ShowCommands::addActions() {
                     {Fullscreen, "Fullscreen:", "Fullscreen"},
                     {NDISender, "NDISender:", "NDI Sender"}};
     for (const auto& [type, name, title] : families) {
-        addAction(
-            "startOrStop" + name, [this, type = type](auto&) { startOrStopOutputs(type); },
-            [this, type = type, title = title](MenuItem& item) {
-                item.setTitle((isRunning(type) ? "Stop " : "Start ") + title);
-                const auto show = openShow();
-                return show && (isRunning(type) ||
-                                show->outputDestinationManager->outputDestinationsAreReadyToGoLiveWithType(type));
-            });
+        addAction("startOrStop" + name, byUser([this, type = type](auto&) { startOrStopOutputs(type); }),
+                  [this, type = type, title = title](MenuItem& item) {
+                      item.setTitle((isRunning(type) ? "Stop " : "Start ") + title);
+                      const auto show = openShow();
+                      return show && (isRunning(type) ||
+                                      show->outputDestinationManager->outputDestinationsAreReadyToGoLiveWithType(type));
+                  });
         addAction("start" + name, [this, type = type](auto&) { startOutputs(type); });
-        addAction("stop" + name, [this, type = type](auto&) { stopOutputs(type); });
+        addAction("stop" + name, byUser([this, type = type](auto&) { stopOutputs(type); }));
     }
 }
 

@@ -3,6 +3,8 @@
 #include "app/base/shell/diagnostics/HYDiagnostics.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/outputs/HYOutputDestinationError.h"
+#include "app/core/outputs/UserStops.h"
+#include "app/core/show/Show.h"
 #include "app/kinds/streaming/services/PublicURLSubmission.h"
 #include "libs/accounts/NMAccountManager.h"
 #include "libs/accounts/protocols/AccountUses.h"
@@ -55,9 +57,32 @@ QString droppedText(const NMMOWriterStatisticsDictionary& statistics) {
 
 void HYStreamWriterOutputDestination::setup() {
     HYWriterOutputDestination::setup();
+    auto& center = NotificationCenter::shared();
+    runTokens_.push_back(center.observe(this, AccountUsesNotification, nullptr, [this](Notification& asked) {
+        if (service_ && asked.sender == service_->account) asked.userInfo[title()] = true;
+    }));
+    runTokens_.push_back(center.observe(this, UserWillStopNotification, nullptr, [this](Notification& told) {
+        const bool isMeant = told.sender.get() == this || told.sender == context()->document();
+        if (service_ && isMeant) service_->isStoppedByUser = true;
+    }));
+    runTokens_.push_back(observe(this, "settings.selectedStreamingService.openBroadcast", New, [this](const Change&) {
+        dispatch_async_to_main_if_needed([self = refOf(this)] { self->tellOpenBroadcast(); });
+    }));
     debugToken_ = debugMode.observe(this, [this](bool isOn) {
         if (const auto writer = streamWriter(); writer && isOn) writer->debugSimulateDisconnectFromRemotePeer();
     });
+}
+
+void HYStreamWriterOutputDestination::tellOpenBroadcast() {
+    const auto service = streamSettings()->selectedStreamingService();
+    if (!service || service->openBroadcast().isEmpty()) return troubles->withdraw("broadcast");
+    troubles->tell("broadcast", {.text = QStringLiteral("“%1” is still open").arg(service->openBroadcast()),
+                                 .weight = Trouble::Weight::Note,
+                                 .advice = "Viewers wait for the next stream. What has ended can't be opened again.",
+                                 .remedy = "End Broadcast",
+                                 .mend = [weak = weakOf(service.get())] {
+                                     if (const auto present = weak.lock()) present->endOpenBroadcast();
+                                 }});
 }
 
 Ref<HYOutputDestinationSettings> HYStreamWriterOutputDestination::makeSettings() {
@@ -123,11 +148,7 @@ void HYStreamWriterOutputDestination::start() {
     if (!verifyStartConditions()) return;
     if (service_) return didStart(Failure::errorWithCode(Failure::AlreadyActive));
     service_ = streamSettings()->selectedStreamingService();
-    if (service_->account)
-        accountUseToken_ = NotificationCenter::shared().observe(this, AccountUsesNotification, service_->account.get(),
-                                                                [this](Notification& asked) {
-                                                                    if (service_) asked.userInfo[title()] = true;
-                                                                });
+    service_->isStoppedByUser = false;
     service_->publicURLHasBeenSubmitted = false;
     clearNeedsUserIntervention();
     startFromReconnect(false);

@@ -40,6 +40,7 @@ private:
     Answer expect(Seconds patience, Answer next);
     void stopExpecting();
 
+    void tellOpenBroadcast();
     void startFromReconnect(bool isReconnect);
     void followPublicURL();
     QUrl chosenUrl() const;
@@ -62,7 +63,8 @@ private:
     int closingWriters_ = 0;
     Block whenWritersAreClosed_;
     Error lastFailure_; // of this series of reconnects
-    Token debugToken_, broadcastURLToken_, accountsToken_, accountUseToken_;
+    Token debugToken_, broadcastURLToken_, accountsToken_;
+    std::vector<Token> runTokens_; // of what others tell or ask
 };
 
 } // namespace vela

@@ -23,6 +23,26 @@ const Fields& showStates() {
     return fields;
 }
 
+// Several accounts may have one name, and with it one identifier.
+QString freeKey(const QVariantMap& records, const HYStreamingService& service) {
+    const QString identifier = service.identifier();
+    return records.contains(identifier) ? identifier + '/' + service.account->uuidString() : identifier;
+}
+
+// How surely a record was made for the service.
+bool hasSameAccount(const QString& key, const QVariantMap& record, const HYStreamingService& service) {
+    return service.account ? record[HYStreamingService::accountUUIDKey] == service.account->uuidString()
+                           : key == service.identifier();
+}
+// An account that was added again is another one. The platform's own identifier tells namesakes apart.
+bool hasSameUser(const QString& key, const QVariantMap& record, const HYStreamingService& service) {
+    const QString accountID = record[HYStreamingService::accountUUIDKey].toString();
+    if (!service.account || (key != service.identifier() && key != service.identifier() + '/' + accountID))
+        return false;
+    const QString user = record[HYStreamingService::accountUserKey].toString(), present = service.account->identifier;
+    return user.isEmpty() || present.isEmpty() ? !service.hasNamesake() : user == present;
+}
+
 } // namespace
 
 const Fields& HYStreamWriterOutputDestinationSettings::fields() const {
@@ -39,6 +59,7 @@ void HYStreamWriterOutputDestinationSettings::setup() {
     streamingServices = HYStreamingServicesManager::shared().fetchNewAvailableStreamingServices();
     for (const auto& service : streamingServices()) service->setDelegate(this);
     selectedStreamingService = streamingServices().value(0);
+    restoreServices(streamingServices);
 }
 
 void HYStreamWriterOutputDestinationSettings::cleanup() {
@@ -49,9 +70,9 @@ void HYStreamWriterOutputDestinationSettings::cleanup() {
 }
 
 void HYStreamWriterOutputDestinationSettings::selectionDidChange() {
-    absentSelection_.clear();
     const auto service = selectedStreamingService();
     if (!service) return;
+    choice_ = service->uuidString;
     service->setDelegate(this);
     service->streamAdvancedSettings->videoDataSettings->videoProvider = videoProvider();
 }
@@ -62,25 +83,14 @@ void HYStreamWriterOutputDestinationSettings::updateStreamingServices() {
     const auto show = context()->document();
     if (now == before || !show) return;
     const UndoDisabled undoDisabled(show->undo);
+    for (const auto& service : before)
+        if (!now.contains(service) && hasRecord(*service))
+            absentRecords_[freeKey(absentRecords_, *service)] = service->dictionaryRepresentation();
     streamingServices = now;
-
-    const auto selected = selectedStreamingService();
-    auto gone = before;
-    gone.removeIf([&](const auto& service) { return now.contains(service); });
-    if (gone.removeOne(selected)) gone.append(selected); // last, as for saving
-    for (const auto& service : std::as_const(gone)) {
-        // Of two accounts of one name the one that stays keeps its own settings.
-        const bool hasNamesake = std::ranges::any_of(before, [&](const auto& other) {
-            return now.contains(other) && other->identifier() == service->identifier();
-        });
-        if (!hasNamesake) absentServices_[service->identifier()] = service->dictionaryRepresentation();
-    }
-    QString selection = absentSelection_;
-    if (selected && !now.contains(selected)) {
-        selection = selected->uuidString();
-        selectedStreamingService = nullptr; // no other may take its place
-    }
-    restoreServices(QVariantMap(absentServices_), selection);
+    if (!now.contains(selectedStreamingService())) selectedStreamingService = nullptr; // no other may take its place
+    auto added = now;
+    added.removeIf([&](const auto& service) { return before.contains(service); });
+    restoreServices(added);
 }
 
 bool HYStreamWriterOutputDestinationSettings::ready() const {
@@ -122,92 +132,77 @@ QStringList HYStreamWriterOutputDestinationSettings::keyPathsAffecting(const QSt
 }
 
 QVariantMap HYStreamWriterOutputDestinationSettings::dictionaryRepresentation() const {
-    return withAbsentServices(dictionaryWith(&HYStreamingService::dictionaryRepresentation));
+    return dictionaryWith(&HYStreamingService::dictionaryRepresentation, absentRecords_);
 }
 
 QVariantMap HYStreamWriterOutputDestinationSettings::privacySensitiveDictionaryRepresentation() const {
-    return dictionaryWith(&HYStreamingService::privacySensitiveDictionaryRepresentation);
+    return dictionaryWith(&HYStreamingService::privacySensitiveDictionaryRepresentation, {});
 }
 
-QVariantMap HYStreamWriterOutputDestinationSettings::dictionaryWith(
-    const std::function<QVariantMap(const HYStreamingService&)>& dictionaryOf) const {
+QVariantMap HYStreamWriterOutputDestinationSettings::dictionaryWith(const DictionaryOf& dictionaryOf,
+                                                                    QVariantMap records) const {
     QVariantMap dictionary = HYWriterOutputDestinationSettings::dictionaryRepresentation();
     showStates().save(*this, dictionary);
-
-    QVariantMap entries;
-    for (const auto& service : streamingServices()) entries[service->identifier()] = dictionaryOf(*service);
-    if (const auto selected = selectedStreamingService()) {
-        entries[selected->identifier()] = dictionaryOf(*selected); // last, as two accounts of one name share that
-        dictionary[selectionKey] = selected->uuidString();
-    }
-    dictionary[servicesKey] = entries;
+    auto services = streamingServices();
+    std::ranges::sort(services, {}, [](const auto& service) { // whatever the order of the accounts
+        return service->account ? service->account->uuidString() : QString();
+    });
+    for (const auto& service : std::as_const(services))
+        if (hasRecord(*service)) records[freeKey(records, *service)] = dictionaryOf(*service);
+    dictionary[servicesKey] = records;
+    if (!choice_.isEmpty()) dictionary[selectionKey] = choice_;
     return dictionary;
 }
 
-QVariantMap HYStreamWriterOutputDestinationSettings::withAbsentServices(QVariantMap dictionary) const {
-    if (absentServices_.isEmpty()) return dictionary;
-    QVariantMap entries = absentServices_;
-    entries.insert(dictionary[servicesKey].toMap());
-    dictionary[servicesKey] = entries;
-    if (!absentSelection_.isEmpty()) dictionary[selectionKey] = absentSelection_;
-    return dictionary;
+// An account that nobody has used for this output is none of the show's business.
+bool HYStreamWriterOutputDestinationSettings::hasRecord(const HYStreamingService& service) const {
+    const auto untouched = untouched_.constFind(service.uuidString);
+    return untouched == untouched_.end() || service.uuidString == choice_ ||
+           *untouched != service.dictionaryRepresentation();
 }
 
 void HYStreamWriterOutputDestinationSettings::restoreWithDictionary(const QVariantMap& dictionary) {
     HYWriterOutputDestinationSettings::restoreWithDictionary(dictionary);
     showStates().restore(*this, dictionary);
 
-    if (const auto entries = mapValue(dictionary[servicesKey])) {
-        const auto selection = stringValue(dictionary[selectionKey]);
-        if (!selection) selectedStreamingService = nullptr;
-        restoreServices(*entries, selection.value_or(QString()));
+    if (const auto records = mapValue(dictionary[servicesKey])) {
+        absentRecords_ = *records;
+        choice_ = stringValue(dictionary[selectionKey]).value_or(QString());
+        if (choice_.isEmpty()) selectedStreamingService = nullptr;
+        restoreServices(streamingServices);
     } else if (const auto identifier = stringValue(dictionary["serviceContainingAccountData"])) {
         const auto older = mapValue(dictionary["serviceSettingsContainingAccountData"]).value_or(QVariantMap());
-        if (const auto service = restoreService(*identifier, older[*identifier])) selectedStreamingService = service;
+        const auto stored = mapValue(older[*identifier]);
+        const auto services = streamingServices();
+        const auto found = std::ranges::find(services, *identifier, &HYStreamingService::identifier);
+        if (!stored || found == services.end()) return;
+        (*found)->restoreWithDictionary(*stored);
+        selectedStreamingService = *found;
     }
 }
 
-// An identifier has the user's name, which may have been changed at the platform since the show was saved.
-QVariantMap HYStreamWriterOutputDestinationSettings::underPresentNames(QVariantMap entries) const {
-    for (const auto& service : streamingServices()) {
-        if (!service->account || entries.contains(service->identifier())) continue;
-        const auto found = std::ranges::find_if(entries, [&](const QVariant& entry) {
-            return entry.toMap()[HYStreamingService::accountUUIDKey] == service->account->uuidString();
+void HYStreamWriterOutputDestinationSettings::restoreServices(const QList<Ref<HYStreamingService>>& services) {
+    auto waiting = services;
+    for (const auto isMeant : {hasSameAccount, hasSameUser})
+        waiting.removeIf([&](const Ref<HYStreamingService>& service) {
+            for (auto record = absentRecords_.begin(); record != absentRecords_.end(); ++record) {
+                const QVariantMap stored = record->toMap();
+                if (!isMeant(record.key(), stored, *service)) continue;
+                absentRecords_.erase(record);
+                service->restoreWithDictionary(stored);
+                return true;
+            }
+            return false;
         });
-        if (found == entries.end()) continue;
-        const QVariant entry = *found;
-        entries.erase(found);
-        entries[service->identifier()] = entry;
-    }
-    return entries;
-}
+    for (const auto& service : std::as_const(waiting))
+        if (service->account) untouched_[service->uuidString] = service->dictionaryRepresentation();
 
-void HYStreamWriterOutputDestinationSettings::restoreServices(const QVariantMap& entries, const QString& selection) {
-    absentServices_.clear();
-    for (const auto& [identifier, entry] : underPresentNames(entries).asKeyValueRange()) {
-        const auto service = restoreService(identifier, entry);
-        if (!service)
-            absentServices_[identifier] = entry;
-        else if (service->uuidString() == selection)
-            selectedStreamingService = service;
-    }
-    const bool isAbsent = std::ranges::any_of(absentServices_, [&](const QVariant& entry) {
-        return stringValue(entry.toMap()[HYStreamingService::uuidKey]) == selection;
+    for (const auto& service : services)
+        if (service->uuidString() == choice_) selectedStreamingService = service;
+    const bool isAbsent = std::ranges::any_of(absentRecords_, [this](const QVariant& record) {
+        return record.toMap()[HYStreamingService::uuidKey] == choice_;
     });
-    if (!isAbsent) return;
-    selectedStreamingService = nullptr;
-    absentSelection_ = selection;
-}
-
-// Only the first of that identifier: two services of one UUID could not be told apart.
-Ref<HYStreamingService> HYStreamWriterOutputDestinationSettings::restoreService(const QString& identifier,
-                                                                                const QVariant& entry) {
-    const auto stored = mapValue(entry);
-    const auto services = streamingServices();
-    const auto found = std::ranges::find(services, identifier, &HYStreamingService::identifier);
-    if (!stored || found == services.end()) return nullptr;
-    (*found)->restoreWithDictionary(*stored);
-    return *found;
+    if (isAbsent) selectedStreamingService = nullptr;
 }
 
 QString HYStreamWriterOutputDestinationSettings::obfuscateWithString(const QString& text) {

@@ -12,8 +12,7 @@ public:
     void cleanup() override;
 
     ListProperty<Ref<HYStreamingService>> streamingServices{this, "streamingServices"}; // the custom server first
-    // Null while the account of the one that was chosen is absent, until that is added again or the user chooses
-    // another.
+    // What the user's choice leads to: null while its account is absent. Assigning one is a choice.
     Property<Ref<HYStreamingService>> selectedStreamingService{this, "selectedStreamingService"};
     // After a change of the accounts.
     void updateStreamingServices();
@@ -49,15 +48,17 @@ protected:
     const Fields& fields() const override;
 
 private:
-    QVariantMap dictionaryWith(const std::function<QVariantMap(const HYStreamingService&)>& dictionaryOf) const;
+    using DictionaryOf = std::function<QVariantMap(const HYStreamingService&)>;
+    QVariantMap dictionaryWith(const DictionaryOf& dictionaryOf, QVariantMap records) const;
     void selectionDidChange();
-    void restoreServices(const QVariantMap& entries, const QString& selection);
-    QVariantMap underPresentNames(QVariantMap entries) const;
-    Ref<HYStreamingService> restoreService(const QString& identifier, const QVariant& entry);
-    QVariantMap withAbsentServices(QVariantMap dictionary) const;
+    // Gives them what was stored for their accounts, and looks for the chosen one.
+    void restoreServices(const QList<Ref<HYStreamingService>>& services);
+    bool hasRecord(const HYStreamingService& service) const;
+
     Token selectionToken_;
-    QVariantMap absentServices_; // by identifier, as stored
-    QString absentSelection_;    // the UUID of that which was chosen
+    QVariantMap absentRecords_;            // what was stored for accounts that this user doesn't have
+    QString choice_;                       // the UUID of the chosen service, also while its account is absent
+    QMap<QString, QVariantMap> untouched_; // the services that came without a record, as they were then, by UUID
 };
 
 } // namespace vela

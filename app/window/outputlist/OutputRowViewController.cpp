@@ -6,6 +6,7 @@
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "app/base/uikit/controls/kit/TroubleRows.h"
 #include "app/core/outputs/HYWriterOutputDestination.h"
+#include "app/core/outputs/UserStops.h"
 #include "app/window/outputlist/HYOutputDestinationDetailsViewController.h"
 #include "app/window/outputlist/OutputStartButton.h"
 #include "app/window/previews/HYPerformanceMeter.h"
@@ -172,6 +173,7 @@ void OutputRowViewController::updateDetails() {
 void OutputRowViewController::startOrStop() {
     if (startButton_->isPressedForOn() == output_->isActive()) return; // by itself meanwhile
     if (output_->isActive()) {
+        NotificationCenter::shared().post(UserWillStopNotification, output_.get());
         output_->stop();
     } else {
         // What is half typed counts for this start.

@@ -4,7 +4,8 @@
 
 namespace vela {
 
-// Posted with an account as sender, to hear what is on air with it: observers add their titles as keys of the user info.
+// Posted with an account as sender, to hear what is on air with it: observers add their titles as keys of the user
+// info.
 inline const QString AccountUsesNotification = QStringLiteral("AccountUsesNotification");
 
 } // namespace vela

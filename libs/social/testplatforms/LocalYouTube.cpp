@@ -14,8 +14,7 @@ static QVariantMap resourceOf(const LocalYouTube::Broadcast& broadcast) {
             {"snippet", Map{{"title", broadcast.title},
                             {"description", broadcast.description},
                             {"scheduledStartTime", broadcast.scheduledStartTime},
-                            {"liveChatId", LocalYouTube::chatOf(broadcast.id)},
-                            {"isDefaultBroadcast", false}}},
+                            {"liveChatId", LocalYouTube::chatOf(broadcast.id)}}},
             {"status", Map{{"lifeCycleStatus", broadcast.status}, {"madeForKids", broadcast.isMadeForKids}}},
             {"contentDetails",
              broadcast.boundStreamID.isEmpty() ? Map() : Map{{"boundStreamId", broadcast.boundStreamID}}}};

@@ -35,7 +35,6 @@ QString NMYoutubeLiveBroadcast::description() const {
         {"boundStreamID", boundStreamID},
         {"status", status()},
         {"liveChatID", liveChatID},
-        {"isReusable", word(isReusable)},
         {"isDefaultBroadcast", word(isDefaultBroadcast)},
         {"scheduledStartTime", scheduledStartTime},
         {"isValid", word(isValid)},

@@ -18,7 +18,6 @@ struct NMYoutubeLiveBroadcastFields {
 class NMYoutubeLiveBroadcast : public Object, public NMYoutubeLiveBroadcastFields {
 public:
     using Fields = NMYoutubeLiveBroadcastFields;
-    static constexpr bool isReusableByDefault = true;
     static QStringList validStates() { return {"ready", "live", "testing"}; }
 
     NMYoutubeLiveBroadcast(Fields fields, const QString& status);
@@ -29,7 +28,6 @@ public:
     }
 
     Property<QString> status;
-    Property<bool> isReusable{this, "isReusable", isReusableByDefault};
     Computed<bool> isValid{this, "isValid", {"status"}, [this] { return validStates().contains(status()); }};
 
     void start() { status = QStringLiteral("live"); }

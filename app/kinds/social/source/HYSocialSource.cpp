@@ -51,12 +51,12 @@ Ref<NMYoutubeLiveBroadcast> broadcastOf(const Ref<HYStreamingService>& streaming
     return fromVariant<Ref<NMYoutubeLiveBroadcast>>(streaming->valueForKey(BroadcastKey)).value_or(nullptr);
 }
 
-// By its UUID when the user has taken another name.
+// By its name only when it was added anew: several may have the same.
 Ref<NMAccount> storedAccount(const QVariantMap& stored) {
     const NMAccountManager& manager = NMAccountManager::shared();
+    if (const auto own = manager.accountFor(QUuid(stored.value("accountUUID").toString()))) return own;
     const auto type = stringValue(stored.value("accountType")), user = stringValue(stored.value("accountUsername"));
-    const auto named = type && user ? manager.accountExistsFor(*type, *user) : nullptr;
-    return named ? named : manager.accountFor(QUuid(stored.value("accountUUID").toString()));
+    return type && user ? manager.accountExistsFor(*type, *user) : nullptr;
 }
 
 } // namespace

@@ -40,6 +40,15 @@ QString placed(const QString& line, const std::source_location& place) {
     return QString(place.file_name()).section('/', -1) + ':' + QString::number(place.line()) + ' ' + line;
 }
 
+// The platform names them for each stream, perhaps with the key, and the user has not chosen them.
+QVariantMap withoutAddresses(QVariantMap dictionary) {
+    const QString key = QStringLiteral("streamServiceSettingsTechnicalData");
+    QVariantMap technicalData = dictionary[key].toMap();
+    for (const char* address : {"server", "broadcastServer", "username"}) technicalData[address] = "";
+    dictionary[key] = technicalData;
+    return dictionary;
+}
+
 } // namespace
 
 PlatformStreamingService::PlatformStreamingService(Ref<NMAccount> account, Kind kind)
@@ -112,21 +121,12 @@ void PlatformStreamingService::lookAgainIfMissing(bool isOutage, Block look) {
                         });
 }
 
-QVariantMap PlatformStreamingService::withoutKey(QVariantMap dictionary, const QString& server) const {
-    if (!kind_.hasKeyInIngestUrl || streamRTMPSettings->ingestServerUrlString().isEmpty()) return dictionary;
-    const QString key = QStringLiteral("streamServiceSettingsTechnicalData");
-    QVariantMap technicalData = dictionary[key].toMap();
-    technicalData["server"] = server;
-    dictionary[key] = technicalData;
-    return dictionary;
-}
-
 QVariantMap PlatformStreamingService::dictionaryRepresentation() const {
-    return withoutKey(HYStreamingService::dictionaryRepresentation(), "");
+    return withoutAddresses(HYStreamingService::dictionaryRepresentation());
 }
 
 QVariantMap PlatformStreamingService::privacySensitiveDictionaryRepresentation() const {
-    return withoutKey(HYStreamingService::privacySensitiveDictionaryRepresentation(), "XXXXXX");
+    return withoutAddresses(HYStreamingService::privacySensitiveDictionaryRepresentation());
 }
 
 void PlatformStreamingService::prepareForStreamingAutomaticReconnect(bool isReconnect, Ended done) {

@@ -22,7 +22,6 @@ public:
     struct Kind {
         QString name, sortKey;
         QString word; // ends the identifier while there is no user name
-        bool hasKeyInIngestUrl = false;
     };
 
     PlatformStreamingService(Ref<NMAccount> account, Kind kind);
@@ -104,6 +103,9 @@ protected:
     // Whether the output still wants the stream that is being prepared.
     bool isWanted() const { return isStarted_; }
 
+    // Begins when all that was begun before has called `finishTurn`. The next start and the end of the program wait.
+    void takeTurn(Block work);
+    void finishTurn();
     // From any thread. Not run once the service is gone or cleaned up.
     void soon(Block work);
     // After each look at what the platform offers: while the user's choice isn't there, looks again a few times, and
@@ -114,9 +116,6 @@ protected:
 
 private:
     void accountsDidChange();
-    QVariantMap withoutKey(QVariantMap dictionary, const QString& server) const;
-    void takeTurn(Block work);
-    void finishTurn();
 
     const Kind kind_;
     Token streamingToken_, accountToken_, accountsToken_, signInToken_;

@@ -73,8 +73,11 @@ QString HYStreamingService::streamingServiceAccountName() const {
     const QString userName = account ? account->userName() : QString();
     if (userName.isEmpty()) return name();
     const QString label = name() + " - " + userName, id = account->identifier;
-    const bool hasNamesake = NMAccountManager::shared().accountsForName(userName, account->serviceName()).size() > 1;
-    return hasNamesake && !id.isEmpty() ? label + " ( " + id.left(8) + " )" : label;
+    return hasNamesake() && !id.isEmpty() ? label + " ( " + id.left(8) + " )" : label;
+}
+
+bool HYStreamingService::hasNamesake() const {
+    return account && NMAccountManager::shared().accountsForName(account->userName, account->serviceName()).size() > 1;
 }
 
 QString HYStreamingService::uniqueStreamingIdentifierWithAccount() const {
@@ -103,6 +106,7 @@ QVariantMap HYStreamingService::dictionaryRepresentation() const {
                            {uuidKey, uuidString()},
                            {"submitPublicURL", submitPublicURL()}};
     if (account) dictionary[accountUUIDKey] = account->uuidString();
+    if (account && !account->identifier().isEmpty()) dictionary[accountUserKey] = account->identifier();
     if (!isSetByUser()) return dictionary;
     dictionary[sealedSecretsKey] = sealedSecrets_.seal(secrets(), serverWithoutSecrets());
     dictionary[technicalDataKey] = merged(dictionary[technicalDataKey].toMap(), {{"server", serverWithoutSecrets()}});

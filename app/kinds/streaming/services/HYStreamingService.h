@@ -28,10 +28,12 @@ public:
     virtual bool enabled() const; // while somebody is signed in to its platform
     bool removeable() const { return false; }
     QString streamingServiceAccountName() const;
+    bool hasNamesake() const;                         // another account of the platform has a user of that name
     Property<QString> uuidString{this, "uuidString"}; // among the services of its output; copies have the same
-    // In its dictionary; the second has the UUID of the account, whose user may take another name.
+    // In its dictionary; the others have the UUID of the account, and the platform's own identifier for its user.
     static inline const QString uuidKey = QStringLiteral("streamServiceUUID"),
-                                accountUUIDKey = QStringLiteral("accountUUID");
+                                accountUUIDKey = QStringLiteral("accountUUID"),
+                                accountUserKey = QStringLiteral("accountUser");
 
     // ---- Settings. Both objects stay the same for good.
 
@@ -62,6 +64,12 @@ public:
     // The last call for each start has no reconnect pending, also when the stream never came about.
     virtual void endStreamWithPendingReconnect(bool isReconnectPending, std::function<void(const Error&)> done) = 0;
     Property<bool> streaming{this, "streaming"}; // from the first connection to the end, through all reconnects
+    // Set before the last end of a stream that the user has stopped at this computer, who can be asked then.
+    bool isStoppedByUser = false;
+    // The title of the broadcast that is open at the platform while nothing is streamed to it. Empty without one.
+    Property<QString> openBroadcast{this, "openBroadcast"};
+    // For the user alone: ends it for everybody, for good.
+    virtual void endOpenBroadcast() {}
 
     // ---- For the services of platforms. From any thread.
 

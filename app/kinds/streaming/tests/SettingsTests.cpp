@@ -235,8 +235,8 @@ TEST_F(StreamSettings, ServicesFollowTheAccounts) {
 
     accounts.clear();
     settings()->updateStreamingServices();
-    EXPECT_FALSE(output->isReadyToGoLive());                      // though the custom server is
-    accounts = {accountOf(SlowPlatform::provider, "ann", "new")}; // as one does to sign in again
+    EXPECT_FALSE(output->isReadyToGoLive());                               // though the custom server is
+    accounts = {accountOf(SlowPlatform::provider, "ann", "A-1234567890")}; // as one does to sign in again
     settings()->updateStreamingServices();
     EXPECT_EQ(rtmp()->username(), "of the selected one");
 }
@@ -253,7 +253,7 @@ TEST_F(StreamSettings, TheAccountsAreFollowedWithoutAPane) {
     ASSERT_TRUE(offers(2));
     EXPECT_EQ(rtmp()->username(), "of the first ann");
 
-    const auto again = accountOf(SlowPlatform::provider, "ann", "A"); // as one does to sign in again
+    const auto again = accountOf(SlowPlatform::provider, "ann", "A-1234567890"); // as one does to sign in again
     accounts = {again};
     EXPECT_TRUE(spinUntil([&] { return settings()->selectedStreamingService->account == again; }, 30000));
     EXPECT_EQ(rtmp()->username(), "of the first ann");
@@ -300,7 +300,35 @@ TEST_F(StreamSettings, AUserWhoTakesAnotherNameIsStillTheChosenOne) {
     ASSERT_TRUE(settings()->selectedStreamingService());
     EXPECT_EQ(settings()->selectedStreamingService->account, ann);
     EXPECT_EQ(rtmp()->username(), "for ann");
-    EXPECT_EQ(settings()->dictionaryRepresentation()["editedStreamingServices"].toMap().size(), 3);
+    EXPECT_EQ(settings()->dictionaryRepresentation()["editedStreamingServices"].toMap().size(), 2);
+}
+
+TEST_F(StreamSettings, OfTwoUsersOfOneNameTheChosenOneComesBack) {
+    const auto old = accountOf(SlowPlatform::provider, "St. Martin", "UC1"),
+               present = accountOf(SlowPlatform::provider, "St. Martin", "UC2"),
+               signedInAgain = accountOf(SlowPlatform::provider, "St. Martin", "UC2");
+    accounts = {old, present};
+    settings()->updateStreamingServices();
+    settings()->selectedStreamingService = settings()->streamingServices.at(1);
+    rtmp()->username = "for the old one";
+    settings()->selectedStreamingService = settings()->streamingServices.at(2);
+    rtmp()->username = "for the present one";
+    const QVariantMap stored = settings()->dictionaryRepresentation();
+    for (const auto& [there, found] : {std::pair(QList{old, present}, present),
+                                       {QList{present, old}, present},
+                                       {QList{old}, Ref<NMAccount>()},
+                                       {QList{old, signedInAgain}, signedInAgain}}) {
+        accounts = there;
+        open(outputs->dictionaryRepresentations());
+        settings()->restoreWithDictionary(stored);
+        const auto chosen = settings()->selectedStreamingService();
+        EXPECT_EQ(chosen ? chosen->account : nullptr, found);
+        if (chosen) {
+            EXPECT_EQ(rtmp()->username(), "for the present one");
+        } else {
+            EXPECT_EQ(settings()->dictionaryRepresentation(), stored) << "not found, but kept";
+        }
+    }
 }
 
 TEST_F(StreamSettings, WhatIsCopiedWithoutItsAccountHasAKeyOfItsOwnToo) {

@@ -38,7 +38,7 @@ TroubleRows::Row TroubleRows::addRow() {
 
 void TroubleRows::update() {
     shown_ = troubles_->shown();
-    shown_.removeIf([](const Trouble& one) { return one.weight == Trouble::Weight::Note; });
+    shown_.removeIf([](const Trouble& one) { return one.weight == Trouble::Weight::Note && one.remedy.isEmpty(); });
     while (rows_.size() < shown_.size()) addRow();
     for (qsizetype index = 0; index < rows_.size(); ++index) {
         const auto& [view, remedy] = rows_[index];

@@ -10,7 +10,7 @@ class Button;
 class WarningRow;
 
 // Shows what is wrong with something, a row for each: with the button that mends it, and a cross on what calls for the
-// user. Notes are left out; without anything else it is hidden.
+// user. Notes without a button are left out; without anything else it is hidden.
 class TroubleRows : public QWidget {
     Q_OBJECT
 public:

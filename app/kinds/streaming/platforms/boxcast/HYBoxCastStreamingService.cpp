@@ -20,7 +20,7 @@ const Fields& storedFields() {
 } // namespace
 
 HYBoxCastStreamingService::HYBoxCastStreamingService(Ref<NMAccount> account)
-    : PlatformStreamingService(std::move(account), {"BoxCast", "B", "boxCast", true}) {}
+    : PlatformStreamingService(std::move(account), {"BoxCast", "B", "boxCast"}) {}
 
 void HYBoxCastStreamingService::setup() {
     PlatformStreamingService::setup();
@@ -84,6 +84,7 @@ void HYBoxCastStreamingService::selectPreferredBroadcast() {
 void HYBoxCastStreamingService::selectedBroadcastDidChange() {
     const auto broadcast = selectedBroadcast();
     if (!broadcast) return;
+    if (broadcast->id == preferredBroadcast() && broadcast->channelId == preferredChannel()) return;
     preferredBroadcast = broadcast->id;
     preferredChannel = broadcast->channelId;
     rememberChoice(broadcast->name, broadcast->id);

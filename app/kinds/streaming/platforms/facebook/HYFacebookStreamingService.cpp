@@ -36,7 +36,7 @@ const Fields& storedFields() {
 } // namespace
 
 HYFacebookStreamingService::HYFacebookStreamingService(Ref<NMAccount> account)
-    : PlatformStreamingService(std::move(account), {"Facebook", "F", "facebook", true}) {}
+    : PlatformStreamingService(std::move(account), {"Facebook", "F", "facebook"}) {}
 
 void HYFacebookStreamingService::setup() {
     PlatformStreamingService::setup();
@@ -104,17 +104,19 @@ void HYFacebookStreamingService::reloadStreamDestinations() {
 void HYFacebookStreamingService::selectPreferredDestination() {
     const auto groups = streamDestinationGroups();
     const QString wanted = preferredDestinationIdentifier;
-    Destination chosen;
-    if (wanted.isNull() && hasReceivedSettings_ && !groups.isEmpty()) chosen = groups.first()->destinations.value(0);
+    if (wanted.isNull() && hasReceivedSettings_ && !groups.isEmpty()) {
+        destination = groups.first()->destinations.value(0);
+        for (auto* record : {&preferredDestinationIdentifier, &preferredDestinationGroupIdentifier, &chosenTitle})
+            *record = QString(); // the user has chosen nothing
+    }
     for (const auto& group : groups)
         for (const Destination& each : std::as_const(group->destinations))
-            if (!wanted.isNull() && each->identifier == wanted) chosen = each;
-    if (chosen) destination = chosen;
+            if (!wanted.isNull() && each->identifier == wanted) destination = each;
 }
 
 void HYFacebookStreamingService::destinationDidChange() {
     const auto chosen = destination();
-    if (!chosen) return;
+    if (!chosen || chosen->identifier == preferredDestinationIdentifier()) return;
     preferredDestinationIdentifier = chosen->identifier;
     preferredDestinationGroupIdentifier = chosen->group() ? chosen->group()->identifier : QString();
     chosenTitle = chosen->compoundDescription();

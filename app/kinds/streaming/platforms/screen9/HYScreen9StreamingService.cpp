@@ -79,7 +79,7 @@ void HYScreen9StreamingService::selectPreferredChannel() {
 
 void HYScreen9StreamingService::selectedLiveChannelDidChange() {
     const auto channel = selectedLiveChannel();
-    if (!channel) return;
+    if (!channel || channel->id == preferredChannel()) return;
     preferredChannel = channel->id;
     rememberChoice(channel->name, channel->id);
 }

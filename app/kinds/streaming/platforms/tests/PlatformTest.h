@@ -35,7 +35,7 @@ struct PlatformTest : AccountsTest {
     struct Row {
         NMWebServiceProvider provider;
         QString keyOwner;
-        std::function<std::pair<int, int>()> createdAndEnded; // empty where there is nothing to create or to end
+        std::function<std::pair<int, int>()> createdAndEnded; // empty where the user does that
     };
 
     PlatformTest() {
@@ -136,8 +136,7 @@ struct PlatformTest : AccountsTest {
         const auto ofPeriscope = [this] {
             return std::pair<int, int>(peri.broadcasts().size(), peri.broadcasts().value(0).stops);
         };
-        return {{youtube, "stream1",
-                 [this] { return std::pair(youTube.createdStreams(), youTube.broadcast("news").completions); }},
+        return {{youtube, "stream1"},
                 {facebook, "9001", ofFacebook},
                 {periscope, "broadcast1", ofPeriscope},
                 {twitch, "1001"},

@@ -232,8 +232,13 @@ TEST_F(Platforms, YouTubeRenewsItsTokenOnceForEachRequest) {
     EXPECT_EQ(youTube.broadcast("early").title, "Tonight");
     EXPECT_EQ(service->selectedBroadcast->status(), "live"); // though the renewal has reloaded the list
     service->streaming = true;
+    end(service);
+    const auto endBroadcast = [&] {
+        service->endOpenBroadcast();
+        settleServices();
+    };
     api.expireAccessTokens();
-    EXPECT_FALSE(end(service));
+    endBroadcast();
     EXPECT_EQ(youTube.broadcast("early").completions, 1);
     EXPECT_FALSE(service->selectedBroadcast());
 
@@ -241,37 +246,57 @@ TEST_F(Platforms, YouTubeRenewsItsTokenOnceForEachRequest) {
     ASSERT_TRUE(prepare(service));
     const Map cdn = readJson(api.requests("/youtube/v3/liveStreams").last().body)->toMap()["cdn"].toMap();
     EXPECT_EQ(cdn, (Map{{"resolution", "240p"}, {"frameRate", "30fps"}, {"ingestionType", "rtmp"}}));
-    service->streaming = true;
+    end(service);
     const QString transition = "/youtube/v3/liveBroadcasts/transition";
     const Map alreadyOver{{"errors", QVariantList{Map{{"reason", "redundantTransition"}}}}};
     api.answerNext(transition, Reply::json(Map{{"error", alreadyOver}}, 403));
-    EXPECT_FALSE(end(service));
+    endBroadcast();
     EXPECT_EQ(alerts, QStringList());
 
     service->selectedBroadcast = service->broadcasts.at(0);
-    ASSERT_TRUE(prepare(service));
-    service->streaming = true;
     api.on("POST", transition, [](auto&) { return LocalProvider::invalidToken(); });
-    EXPECT_EQ(end(service).code(), 401);
+    endBroadcast();
     EXPECT_EQ(api.requests(transition).size(), 5);
     ASSERT_EQ(alerts.size(), 1);
     EXPECT_EQ(alerts[0].section('|', 0, 0), "YouTube has refused to end the broadcast");
+    EXPECT_TRUE(service->selectedBroadcast());
     EXPECT_EQ(service->loadingCount(), 0);
 }
 
-TEST_F(Platforms, YouTubeKeepsThePickedBroadcastAndLeavesItOpenIfAsked) {
-    const auto service = as<HYYouTubeStreamingService>(addOutput(youtube));
+TEST_F(Platforms, AStopLeavesTheBroadcastAtYouTubeOpenUntilTheUserEndsIt) {
+    const auto output = addOutput(youtube);
+    const auto service = as<HYYouTubeStreamingService>(output);
     service->restoreWithDictionary({{"ytBroadcast", "gone"}});
     settleServices();
     EXPECT_FALSE(service->selectedBroadcast());
-    service->broadcasts.at(1)->isReusable = false;
     service->selectedBroadcast = service->broadcasts.at(1);
-    announceChangeOf(youtube);
-    ASSERT_TRUE(prepare(service));
-    service->streaming = true;
-    end(service);
-    EXPECT_EQ(youTube.broadcast("news").completions, 0);
-    EXPECT_TRUE(service->readyForStreaming());
+    const struct {
+        bool isStoppedByUser, asks;
+        int answer, questions, completions;
+    } cases[] = {{false, true, Alert::SecondButton, 0, 0}, // by remote control, or at quitting
+                 {true, false, Alert::SecondButton, 0, 0},
+                 {true, true, Alert::FirstButton, 1, 0},
+                 {true, true, Alert::SecondButton, 1, 1}};
+    for (const auto& each : cases) {
+        int questions = 0;
+        Alert::setAnswerer([&](Alert&) { return ++questions, each.answer; });
+        ASSERT_TRUE(prepare(service));
+        EXPECT_EQ(service->openBroadcast(), "");
+        service->streaming = true;
+        auto news = youTube.broadcast("news");
+        news.status = "live"; // which it becomes when the stream arrives
+        youTube.setBroadcast(news);
+        service->isStoppedByUser = each.isStoppedByUser;
+        service->preferredBroadcastEndEventWithShowEnd = each.asks;
+        end(service);
+        EXPECT_EQ(questions, each.questions);
+        EXPECT_EQ(youTube.broadcast("news").completions, each.completions);
+        EXPECT_EQ(service->readyForStreaming(), each.completions == 0);
+        EXPECT_EQ(service->openBroadcast(), each.completions ? "" : "News");
+        EXPECT_TRUE(spinUntil(
+            [&] { return output->troubles->gravest().remedy == (each.completions ? "" : "End Broadcast"); }, 30000));
+    }
+    EXPECT_FALSE(service->dictionaryRepresentation().contains("ytBroadcast")) << "its end ends the choice";
 }
 
 TEST_F(Platforms, AReopenedShowLeavesTheTextsAtYouTubeAlone) {

@@ -137,11 +137,11 @@ void HYTwitchStreamingService::takeServers(const QList<QVariantMap>& entries) {
     ingestServers = servers;
     selectPreferredServer();
     if (servers.isEmpty() || servers.contains(selectedServer())) return;
-    // Any server leads to the same channel, but the user's choice is kept until it is listed again.
+    // Any server leads to the same channel, but that is no choice of the user's.
     const auto usual = std::ranges::find_if(servers, [](const auto& server) { return server->defaultServer; });
     const QString chosen = preferredServerName;
     selectedServer = usual == servers.end() ? servers.first() : *usual;
-    if (!chosen.isEmpty()) preferredServerName = chosen;
+    preferredServerName = chosen;
 }
 
 void HYTwitchStreamingService::selectPreferredServer() {

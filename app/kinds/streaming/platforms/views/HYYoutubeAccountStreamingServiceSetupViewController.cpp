@@ -7,15 +7,14 @@
 #include "platform/ui/Desktop.h"
 #include "platform/ui/Views.h"
 
-#include <QCheckBox>
-
 namespace vela {
 
 namespace {
 
 using Service = Ref<HYYouTubeStreamingService>;
 
-// Whether the broadcast ends with the stream. In the settings, and in the status of the output.
+// Whether the user is asked after the stream if the broadcast is over. In the settings, and in the status of the
+// output.
 class HYYoutubeAccountStreamingServiceDetailsViewController : public ViewController {
 public:
     explicit HYYoutubeAccountStreamingServiceDetailsViewController(const Service& service) : service_(service) {
@@ -24,28 +23,13 @@ public:
 
 private:
     QWidget* loadView() override {
-        endWithShowEnd_ = new QCheckBox("End broadcast with the show");
-        endWithShowEnd_->setObjectName("endWithShowEnd");
-        QObject::connect(endWithShowEnd_, &QCheckBox::clicked, [service = service_](bool isOn) {
-            if (const auto broadcast = service->selectedBroadcast()) broadcast->isReusable = isOn;
-            service->preferredBroadcastEndEventWithShowEnd = isOn;
-        });
         Form form(this, Form::Style::Embedded);
-        form.bindTo(service_)
-            .row("", endWithShowEnd_)
-            .follow("preferredBroadcastEndEventWithShowEnd",
-                    [this](const QVariant& isOn) { endWithShowEnd_->setChecked(isOn.toBool()); })
-            .follow("selectedBroadcast", [this](const QVariant&) {
-                if (!service_->selectedBroadcast()) endWithShowEnd_->setEnabled(true); // as after a stream
-            });
+        form.bindTo(service_).check("Ask to end the broadcast after the show", "preferredBroadcastEndEventWithShowEnd");
         form.button("Open Dashboard", "openDashboard:");
         return form.view();
     }
 
-    void viewWillAppear() override { endWithShowEnd_->setEnabled(!service_->selectedBroadcast()); }
-
     const Service service_;
-    QCheckBox* endWithShowEnd_ = nullptr;
 };
 
 QString madeForKidsStatus(const HYYouTubeLiveBroadcast& broadcast) {

@@ -8,6 +8,7 @@
 #include "libs/social/SocialReading.h"
 #include "libs/social/youtube/NMYouTubeClient.h"
 #include "platform/data/Values.h"
+#include "platform/ui/Alert.h"
 
 namespace vela {
 
@@ -86,20 +87,18 @@ void HYYouTubeStreamingService::takeBroadcasts(const QList<QVariantMap>& items) 
 }
 
 void HYYouTubeStreamingService::updateSelection() {
-    const auto chosen =
-        HYYoutubeLiveBroadcastHandler::handleSelection(selectedBroadcast, broadcasts, preferredBroadcast);
-    if (chosen) chosen->isReusable = preferredBroadcastEndEventWithShowEnd();
-    if (const auto before = selectedBroadcast(); before && !chosen) preferredBroadcast = before->id;
-    selectedBroadcast = chosen;
+    selectedBroadcast = HYYoutubeLiveBroadcastHandler::handleSelection(started_, broadcasts, preferredBroadcast);
 }
 
+// What was found for the choice changes nothing about it.
 void HYYouTubeStreamingService::selectedBroadcastDidChange() {
     const auto broadcast = selectedBroadcast();
+    openBroadcast = broadcast && !started_ && broadcast->status() == u"live" ? broadcast->title : QString();
     if (!broadcast) return;
-    preferredBroadcast = QString();
-    rememberChoice(broadcast->title, broadcast->id);
-    preferredBroadcastEndEventWithShowEnd = broadcast->isReusable();
     if (started_ && started_->id == broadcast->id) started_ = broadcast;
+    if (broadcast->id == preferredBroadcast()) return;
+    preferredBroadcast = broadcast->id;
+    rememberChoice(broadcast->title, broadcast->id);
 }
 
 void HYYouTubeStreamingService::prepare(bool isReconnect, Prepared done) {
@@ -107,6 +106,7 @@ void HYYouTubeStreamingService::prepare(bool isReconnect, Prepared done) {
     if (isReconnect) return done(true);
     started_ = selectedBroadcast();
     if (!started_) return done(false);
+    openBroadcast = QString();
     startedStreamID_ = started_->boundStreamID;
     statusBeforeStart_ = started_->status();
     streamRTMPSettings->broadcastServerUrlString =
@@ -166,30 +166,55 @@ void HYYouTubeStreamingService::useNewStream(Prepared done) {
 }
 
 void HYYouTubeStreamingService::end(Ended done) {
-    if (!started_) return done({});
-    const bool isOver = hasRun() && started_->isReusable();
-    const Ended finish = [this, done, isOver](const Error& error) {
-        if (isOver) chosenTitle = QString(); // nothing to look for
-        const auto broadcast = std::exchange(started_, {});
-        hasRun() ? broadcast->stop() : broadcast->updateStatus(statusBeforeStart_);
+    if (const auto broadcast = std::exchange(started_, {})) {
+        if (!hasRun()) broadcast->updateStatus(statusBeforeStart_);
+        selectedBroadcastDidChange();
+        if (hasRun() && isStoppedByUser && preferredBroadcastEndEventWithShowEnd()) askWhetherItIsOver(broadcast);
         loadBroadcasts(true);
-        done(error);
-    };
-    isOver ? requests_.completeBroadcast(started_, finish) : finish({});
+    }
+    done({});
+}
+
+void HYYouTubeStreamingService::askWhetherItIsOver(const Broadcast& broadcast) {
+    Alert alert(
+        QStringLiteral("Is “%1” over?").arg(broadcast->title),
+        "The stream has stopped, but the broadcast is still open at YouTube: whoever waits there will see what you "
+        "stream next. Once it has ended, nobody can open it again.",
+        {"Keep It Open", "End Broadcast"});
+    alert.style = Alert::Informational;
+    alert.cancelButton = 0;
+    alert.beginSheet(nullptr, [weak = weakOf(this), id = broadcast->id](int response, bool) {
+        const auto self = weak.lock();
+        if (self && response == Alert::SecondButton && self->preferredBroadcast() == id) self->endOpenBroadcast();
+    });
+}
+
+void HYYouTubeStreamingService::endOpenBroadcast() {
+    takeTurn([this] {
+        const auto broadcast = selectedBroadcast();
+        if (!broadcast || started_) return finishTurn(); // it is on air again
+        requests_.completeBroadcast(broadcast, [=, this](const Error& error) {
+            if (!error) { // nothing to look for
+                preferredBroadcast = QString();
+                chosenTitle = QString();
+                broadcast->stop();
+                selectedBroadcast = nullptr;
+            }
+            loadBroadcasts(true);
+            finishTurn();
+        });
+    });
 }
 
 QVariantMap HYYouTubeStreamingService::dictionaryRepresentation() const {
     const auto present = [](const QString& text) { return text.isNull() ? QString("") : text; };
-    const auto broadcast = selectedBroadcast();
     QVariantMap dictionary = PlatformStreamingService::dictionaryRepresentation();
-    dictionary.insert(
-        {{"endEventWithShowEnd", broadcast ? broadcast->isReusable() : preferredBroadcastEndEventWithShowEnd()},
-         {"title", present(videoTitle)},
-         {"description", present(videoDescription)},
-         {"receivingComments", receiveComments()}});
-    // A show that is saved before the list has come keeps its choice.
-    if (const QString id = broadcast ? broadcast->id : preferredBroadcast(); !id.isNull())
-        dictionary.insert({{"ytBroadcast", id}, {"ytBroadcastTitle", chosenTitle()}});
+    dictionary.insert({{"endEventWithShowEnd", preferredBroadcastEndEventWithShowEnd()},
+                       {"title", present(videoTitle)},
+                       {"description", present(videoDescription)},
+                       {"receivingComments", receiveComments()}});
+    if (!preferredBroadcast().isNull())
+        dictionary.insert({{"ytBroadcast", preferredBroadcast()}, {"ytBroadcastTitle", chosenTitle()}});
     return dictionary;
 }
 

@@ -6,7 +6,7 @@
 namespace vela {
 
 // Streams to one of the broadcasts that are scheduled on a YouTube channel, and gives it a live stream if it has none.
-// A broadcast whose `isReusable` is set is completed on YouTube when the stream ends.
+// A broadcast stays open when the stream has ended, until the user ends it: what is completed can't be opened again.
 class HYYouTubeStreamingService : public PlatformStreamingService {
 public:
     using Broadcast = Ref<HYYouTubeLiveBroadcast>;
@@ -15,8 +15,9 @@ public:
     ListProperty<Broadcast> broadcasts{this, "broadcasts"}; // the live ones first, then by their start
     Property<Broadcast> selectedBroadcast{this, "selectedBroadcast", nullptr,
                                           &HYYouTubeStreamingService::selectedBroadcastDidChange};
-    Property<QString> preferredBroadcast{this, "preferredBroadcast"}; // the id of the choice while it isn't listed
-    Property<bool> preferredBroadcastEndEventWithShowEnd{this, "preferredBroadcastEndEventWithShowEnd"};
+    Property<QString> preferredBroadcast{this, "preferredBroadcast"}; // the id of the user's choice, listed or not
+    // Whether to ask after a stream if the broadcast is over.
+    Property<bool> preferredBroadcastEndEventWithShowEnd{this, "preferredBroadcastEndEventWithShowEnd", true};
     static inline const QString usualDescription = QStringLiteral("#velaCast");
     Property<QString> videoTitle{this, "videoTitle"}, videoDescription{this, "videoDescription", usualDescription};
     Property<bool> receiveComments{this, "receiveComments"};
@@ -31,6 +32,7 @@ public:
     QStringList keyPathsAffecting(const QString& key) const override;
     QVariantMap dictionaryRepresentation() const override;
     void restoreWithDictionary(const QVariantMap& dictionary) override;
+    void endOpenBroadcast() override;
 
 protected:
     void setup() override;
@@ -42,6 +44,7 @@ private:
     void didFailToLoadBroadcasts(const Error& error, bool restartOnAuthFail);
     void updateSelection();
     void selectedBroadcastDidChange();
+    void askWhetherItIsOver(const Broadcast& broadcast);
     void useBoundStream(Prepared done);
     void useNewStream(Prepared done);
     bool takeStream(const QVariantMap& stream);

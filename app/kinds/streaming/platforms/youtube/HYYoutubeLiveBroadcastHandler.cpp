@@ -4,9 +4,8 @@
 
 namespace vela {
 
-auto HYYoutubeLiveBroadcastHandler::handleSelection(const Broadcast& selected, const QList<Broadcast>& fetched,
-                                                    const QString& preferredBroadcastId) -> Broadcast {
-    const QString id = !preferredBroadcastId.isNull() ? preferredBroadcastId : selected ? selected->id : QString();
+auto HYYoutubeLiveBroadcastHandler::handleSelection(const Broadcast& onAir, const QList<Broadcast>& fetched,
+                                                    const QString& id) -> Broadcast {
     const auto found = std::ranges::find_if(fetched, [&](const Broadcast& each) { return each->id == id; });
     if (id.isNull() || found == fetched.end()) {
         velaLog(LogStreaming, 3,
@@ -14,7 +13,7 @@ auto HYYoutubeLiveBroadcastHandler::handleSelection(const Broadcast& selected, c
                     (fetched.isEmpty() ? "No broadcasts available." : "Nothing to select."));
         return nullptr;
     }
-    if (preferredBroadcastId.isNull()) (*found)->updateStatus(selected->status);
+    if (onAir && onAir->id == id) (*found)->updateStatus(onAir->status);
     return *found;
 }
 

@@ -14,9 +14,8 @@ class HYYoutubeLiveBroadcastHandler {
 public:
     using Broadcast = Ref<HYYouTubeLiveBroadcast>;
 
-    // The one of the preferred id if there is such an id, else the one that was selected, whose status it takes over.
-    static Broadcast handleSelection(const Broadcast& selected, const QList<Broadcast>& fetched,
-                                     const QString& preferredBroadcastId);
+    // The one of that id. If it is the one on air, that is known here before YouTube tells.
+    static Broadcast handleSelection(const Broadcast& onAir, const QList<Broadcast>& fetched, const QString& id);
 };
 
 } // namespace vela

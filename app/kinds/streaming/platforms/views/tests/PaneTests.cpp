@@ -103,12 +103,12 @@ TEST_F(Panes, YouTubeTellsOfTheBroadcastAndItsEnd) {
     open(youtube);
     choose("News");
     EXPECT_EQ(find<QLabel>("madeForKids")->text(), "News is marked as \"not made for kids\"");
-    find<QCheckBox>("endWithShowEnd")->click();
+    find<QCheckBox>("preferredBroadcastEndEventWithShowEnd")->click();
     EXPECT_EQ(serviceOf(output)->dictionaryRepresentation()["endEventWithShowEnd"], false);
     find<QCheckBox>("receiveComments")->click();
     EXPECT_EQ(serviceOf(output)->dictionaryRepresentation()["receivingComments"], true);
     present(viewFor(output, "status"), "youtube-status");
-    EXPECT_FALSE(find<QCheckBox>("endWithShowEnd")->isEnabled());
+    EXPECT_TRUE(find<QCheckBox>("preferredBroadcastEndEventWithShowEnd")->isEnabled()) << "also on air";
 }
 
 TEST_F(Panes, TheStatusHasFacebooksTimeLeft) {
