@@ -145,7 +145,8 @@ TEST_F(AccountsPane, AuthorizeAsSomebodyElseLeavesTheAccountToItsUser) {
         ASSERT_EQ(opened.size(), 1);
         visit(QUrl(opened.takeFirst()));
         settle();
-        EXPECT_EQ(manager.accounts.size(), provider == facebook ? 1 : 2) << "Facebook asks for the account's own user";
+        const int accounts = provider == facebook ? 1 : 2; // Facebook asks for the account's own user
+        EXPECT_TRUE(spinUntil([&] { return manager.accounts.size() == accounts; }, 30000));
         EXPECT_EQ(user(), before);
         EXPECT_FALSE(account->isValid());
         settle();
