@@ -32,8 +32,10 @@ std::optional<ShowStartValidationError> validateShowStartFor(const QList<Ref<HYO
             const QString missing = startsWithShow ? output->settings->missing().text : QString();
             if (!missing.isEmpty() && missing != HYOutputDestinationSettings::notSetUp) absent += ' ' + missing;
         } else if (isRunning || startsWithShow) {
-            for (const Trouble& trouble : output->troubles->shown())
-                if (trouble.weight != Trouble::Weight::Note) addWrong({output->title(), trouble});
+            for (const Trouble& trouble : output->troubles->shown()) {
+                const bool isPast = trouble.kind == Trouble::Kind::Event && !isRunning; // it starts anew
+                if (!isPast && trouble.weight != Trouble::Weight::Note) addWrong({output->title(), trouble});
+            }
         }
     }
     for (const NamedTrouble& one : others) addWrong(one);
