@@ -8,6 +8,7 @@
 #include "app/core/show/Show.h"
 #include "app/core/sources/kinds/RemoteFilePath.h"
 #include "libs/foundation/Paths.h"
+#include "platform/data/FileLooks.h"
 #include "platform/data/FileTypes.h"
 #include "platform/data/Files.h"
 #include "platform/data/Values.h"
@@ -44,6 +45,29 @@ void HYFileReferenceSource::setup() {
     statusObservation_ = observe(this, "fileReference.fileStatus", [this](const Change&) {
         const auto file = fileReference();
         troubles->tell("file", troubleWith(file ? file->fileStatus() : HYFileStatusFound));
+    });
+    const auto look = [weak = weakOf(this)] {
+        if (const auto self = weak.lock()) self->lookForFile();
+    };
+    looks_ = Timer(Queue::main(), Seconds(5), look, Seconds(-1), Seconds(1));
+}
+
+// A disk may be pulled out long before the file is to be played. Whoever plays it now keeps what it has.
+void HYFileReferenceSource::lookForFile() {
+    const auto file = fileReference();
+    if (!file || file->fileURL() == file->ownCopy()) return; // the show's own is looked after by the show
+    Queue::global().async([weak = weakOf(this), file, url = file->fileURL()] {
+        const FilePresence presence = presenceOfFile(url.toLocalFile());
+        Queue::main().async([weak, file, url, presence] {
+            const auto self = weak.lock();
+            if (!self || self->isCleanedUp() || self->fileReference() != file || file->fileURL() != url) return;
+            const bool isThere = presence == FilePresence::There;
+            if (isThere && !file->canBeOpened()) file->checkFileStatus();
+            if (!file->canBeOpened()) return; // told already
+            self->troubles->tell("file", troubleWith(isThere                             ? HYFileStatusFound
+                                                     : presence == FilePresence::Missing ? HYFileStatusMissing
+                                                                                         : HYFileStatusSilent));
+        });
     });
 }
 

@@ -3,6 +3,7 @@
 #include "app/base/files/HYFileReference.h"
 #include "app/core/sources/AudibleSource.h"
 #include "app/core/sources/base/AwaitedSource.h"
+#include "platform/threads/Queue.h"
 
 namespace vela {
 
@@ -60,7 +61,10 @@ protected:
     std::atomic<double> lastRenderTime = 0;
 
 private:
+    void lookForFile();
+
     Token fileObservation_, statusObservation_;
+    Timer looks_;
     std::atomic<double> lastAdvance_ = 0; // on the host clock
     std::atomic<int> holds_ = 0;
 };
