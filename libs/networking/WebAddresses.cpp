@@ -6,8 +6,15 @@
 
 namespace vela {
 
+static std::optional<bool> areServersThere;
+
 bool hasMakersServers() {
-    return !Bundle::main().information(NMOnlineDefaultsHostKey).toString().endsWith(u".example");
+    return areServersThere.value_or(
+        !Bundle::main().information(NMOnlineDefaultsHostKey).toString().endsWith(u".example"));
+}
+
+void setHasMakersServers(bool has) {
+    areServersThere = has;
 }
 
 QUrl makersURL(const QString& hostKey, const QString& path) {

@@ -9,6 +9,7 @@ namespace vela {
 QUrl makersURL(const QString& hostKey, const QString& path);
 // Not while the deployment names placeholders: then updates, news and packages are neither offered nor asked for.
 bool hasMakersServers();
+void setHasMakersServers(bool has); // for tests
 inline const QString NMOnlineDefaultsHostKey = QStringLiteral("NMOnlineDefaultsHost");
 inline const QString NMNewsHostKey = QStringLiteral("NMNewsHost");
 

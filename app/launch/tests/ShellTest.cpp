@@ -5,6 +5,7 @@
 #include "app/launch/HYAppDelegate.h"
 #include "app/launch/HYApplication.h"
 #include "app/launch/preferences/SS_PrefsController.h"
+#include "libs/networking/WebAddresses.h"
 #include "platform/testing/Testing.h"
 #include "platform/ui/Alert.h"
 
@@ -19,6 +20,7 @@ std::unique_ptr<QApplication> testing::makeApplication(int& argc, char** argv) {
 void ShellTest::SetUpTestSuite() {
     setHasDisplay(true);
     if (HYAppDelegate::shared()) return;
+    setHasMakersServers(true);
     Alert::setAnswerer([](Alert&) { return Alert::FirstButton; });
     HYTheme::sharedTheme().applyToApplication();
     for (const char* step : {"QCPlugIns", "VirtualAudioDriverReset"}) // these have tests of their own
