@@ -70,11 +70,12 @@ std::optional<WebPage::Login> PageLogins::find(const QUrl& url) {
     return loginOf(logins_[server].toString());
 }
 
-void PageLogins::forget(const QUrl& url) {
+void PageLogins::forget(const QUrl& url, const WebPage::Login& refused) {
+    const QString server = serverOf(url), text = textOf(refused);
     std::lock_guard lock(mutex_);
-    logins_.remove(serverOf(url));
+    logins_.remove(server);
     std::lock_guard others(told().mutex);
-    told().logins.remove(serverOf(url));
+    if (told().logins.value(server) == text) told().logins.remove(server);
 }
 
 QString PageLogins::takeFrom(const QString& address) {

@@ -17,7 +17,7 @@ public:
     void keep(const QUrl& url, const WebPage::Login& login);
     std::optional<WebPage::Login> find(const QUrl& url);
     // It was refused.
-    void forget(const QUrl& url);
+    void forget(const QUrl& url, const WebPage::Login& refused);
     // Also those of all other sources.
     static void forgetAll();
     // Keeps the login that an address may hold, as in "https://name:password@host", and answers the address without.

@@ -150,8 +150,8 @@ std::optional<WebPage::Login> WebPageHost::loginFor(const QUrl& url) {
     if (!source) return std::nullopt;
     auto login = source->logins().find(url);
     if (login && loginsGiven_.contains(url) && loginsGiven_[url] == *login) {
-        source->logins().forget(url); // it was wrong
-        login.reset();
+        source->logins().forget(url, *login); // it was wrong
+        login = source->logins().find(url);   // the user may have told another page the right one since
     }
     if (login) loginsGiven_.insert(url, *login);
     // What a page brings along from elsewhere asks nobody.

@@ -217,7 +217,9 @@ TEST_F(SocialSource, TheChatOfAReopenedShowRunsFromItsStreamsStartToItsEnd) {
     streaming->streaming = false;
     streaming->endStreamWithPendingReconnect(false, [](const Error&) {});
     ASSERT_TRUE(eventually([&] { return !streaming->loading(); }));
-    EXPECT_FALSE(readsChat());
+    EXPECT_TRUE(readsChat()) << "viewers write on while the broadcast is open";
+    streaming->endOpenBroadcast();
+    EXPECT_TRUE(eventually([&] { return !readsChat(); }));
 }
 
 TEST_F(SocialSource, FacebookFollowsTheLiveVideoOfItsOwnOutput) {
