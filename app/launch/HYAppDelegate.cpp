@@ -3,7 +3,9 @@
 #include "app/base/shell/LaunchSteps.h"
 #include "app/base/shell/MenuEntries.h"
 #include "app/base/shell/Openers.h"
+#include "app/base/shell/windows/NMProgressController.h"
 #include "app/base/uikit/controls/menus/HYMenu.h"
+#include "app/core/document/HYDocumentController.h"
 #include "app/launch/HYApplication.h"
 #include "app/launch/QuitSignals.h"
 #include "app/launch/SessionEnd.h"
@@ -17,9 +19,11 @@
 
 #include <QDialog>
 #include <QDir>
+#include <QEventLoop>
 #include <QFileInfo>
 #include <QKeyEvent>
 #include <QMenuBar>
+#include <QPointer>
 #include <QSessionManager>
 #include <QUrl>
 #include <algorithm>
@@ -59,6 +63,14 @@ bool hasVisibleWindow() {
                        [](QWidget* window) { return window->isVisible() && !qobject_cast<QDialog*>(window); });
 }
 
+// The user reads a message, answers a question, or waits for a show that is being opened.
+bool isBusyElsewhere() {
+    const auto windows = existingWindowsInCurrentProcess();
+    return NMProgressController::sharedController().isVisible() || std::ranges::any_of(windows, [](QWidget* window) {
+               return window->isVisible() && qobject_cast<QDialog*>(window);
+           });
+}
+
 bool hasVisibleMenuBar() {
     return std::ranges::any_of(existingWindowsInCurrentProcess(),
                                [](QWidget* window) { return window->isVisible() && window->findChild<QMenuBar*>(); });
@@ -93,7 +105,8 @@ HYAppDelegate::HYAppDelegate(HYApplication& application) : application_(applicat
     delegate = this;
     QObject::connect(&application, &QCoreApplication::aboutToQuit, &application, [this] { takeDown(); });
     application.setQuitOnLastWindowClosed(false);
-    handleQuitSignals([this] { quitUnasked(); });
+    handleQuitSignals([this] { quitUnasked(); },
+                      [] { return HYDocumentController::sharedDocumentController().isOnAir(); });
     outliveSessionManager();
     QObject::connect(
         &application, &QGuiApplication::commitDataRequest, &application,
@@ -151,7 +164,7 @@ void HYAppDelegate::openUntitledFile() {
 void HYAppDelegate::windowWillClose(bool mayOfferDocument) {
     Queue::main().after(Seconds(0.25), [this, mayOfferDocument] {
         if (isQuitting_ || !hasDisplay() || hasVisibleMenuBar()) return;
-        if (QApplication::activeModalWidget()) return windowWillClose(mayOfferDocument); // the user is still reading
+        if (isBusyElsewhere()) return windowWillClose(mayOfferDocument);
         const bool offersDocument =
             mayOfferDocument &&
             UserDefaults::standard().boolValue("HYUserDefaultsNewDocumentWindowShowWhenNoDocumentsAreOpen") &&
@@ -164,7 +177,10 @@ void HYAppDelegate::windowWillClose(bool mayOfferDocument) {
 }
 
 void HYAppDelegate::terminate() {
-    if (!isQuitting_ && mayQuit()) quit();
+    if (isQuitting_) return;
+    mayQuit([this](bool may) {
+        if (may) quit();
+    });
 }
 
 void HYAppDelegate::quit() {
@@ -182,7 +198,16 @@ void HYAppDelegate::quitUnasked() {
 void HYAppDelegate::askBeforeSessionEnds(QSessionManager& session) {
     sessionMayEnd_ = false; // whatever was answered to a log-out that came to nothing
     if (isQuitting_ || !session.allowsInteraction()) return;
-    sessionMayEnd_ = mayQuit();
+    // The session wants its answer when this returns. The user goes on working, and may also end the program.
+    QEventLoop answering;
+    std::optional<bool> answer;
+    mayQuit([&, isAwaited = QPointer(&answering)](bool may) {
+        if (!isAwaited) return;
+        answer = may;
+        answering.quit();
+    });
+    if (!answer) answering.exec();
+    sessionMayEnd_ = answer.value_or(true);
     sessionMayEnd_ ? session.release() : session.cancel(); // a release would take the refusal back
 }
 

@@ -16,7 +16,6 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QPlainTextEdit>
-#include <QScopeGuard>
 #include <QTextEdit>
 #include <QWindow>
 
@@ -35,13 +34,15 @@ void showException(const Exception& exception) {
     static QStringList unwanted;
     if (isShown || unwanted.contains(exception.reason())) return;
     isShown = true;
-    const auto over = qScopeGuard([] { isShown = false; });
     Alert alert(QObject::tr("An internal error occurred"),
                 QObject::tr("velaCast goes on running. %1").arg(exception.reason()),
                 {QObject::tr("OK"), QObject::tr("Report…")});
     alert.showsSuppressionButton = true;
-    if (alert.runModal() == Alert::SecondButton) sendExceptionReport(exception);
-    if (alert.isSuppressed) unwanted += exception.reason();
+    alert.beginSheet(nullptr, [exception](int response, bool isSuppressed) {
+        isShown = false;
+        if (isSuppressed) unwanted += exception.reason();
+        if (response == Alert::SecondButton) sendExceptionReport(exception);
+    });
 }
 
 // A question or sheet keeps the keys to itself: menus and layers would act on what waits behind it.

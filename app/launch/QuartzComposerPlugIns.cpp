@@ -66,7 +66,9 @@ void checkQuartzComposerBundles() {
     }
     velaLog(LogRendering, 2, QStringLiteral("Outdated QC Plug-In bundles: %1").arg(paths.join(QStringLiteral(", "))));
     Alert alert(QStringLiteral("Incompatible Quartz Composer Plug-Ins found."), text, {"OK", "Show in Files"});
-    if (alert.runModal() == Alert::SecondButton) revealFiles(paths);
+    alert.beginSheet(nullptr, [paths](int response, bool) {
+        if (response == Alert::SecondButton) revealFiles(paths);
+    });
 }
 
 } // namespace vela

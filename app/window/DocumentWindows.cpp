@@ -27,7 +27,8 @@ namespace vela {
 namespace {
 
 const QString VolatileStateKey = QStringLiteral("volatileState"), FramesKey = QStringLiteral("windowFrames"),
-              MainFrameKey = QStringLiteral("Main"), WindowStateKey = QStringLiteral("windowControllerVolatileState");
+              MainFrameKey = QStringLiteral("Main"), ScreenKey = QStringLiteral("MainScreen"),
+              WindowStateKey = QStringLiteral("windowControllerVolatileState");
 
 const struct {
     QString frameKey, shownKey;
@@ -44,6 +45,22 @@ void restoreFrameOfWindow(QWidget* window, const QVariant& stored) {
         if (room.adjusted(-tolerance, -tolerance, tolerance, tolerance).contains(*frame))
             return window->setGeometry(frameWithin(frame->toRect(), room.toRect()));
     }
+}
+
+// The window of a show that was saved on another screen lies as far from the top as there, and fills this one if it
+// filled that one.
+void restoreMainFrame(QWidget* window, const QVariantMap& frames) {
+    restoreFrameOfWindow(window, frames.value(MainFrameKey));
+    const auto before = rectFromString(frames.value(ScreenKey).toString());
+    const QScreen* screen = QGuiApplication::primaryScreen();
+    const auto stored = frameFromStoredString(frames.value(MainFrameKey).toString());
+    if (!before || !stored || !screen || before->size() == screen->geometry().size()) return;
+    constexpr int desktopsOwn = 100; // its panels, and a title bar
+    QRectF frame = stored->translated(0, before->height() - screen->geometry().height());
+    const bool wasFilled =
+        frame.width() > before->width() - desktopsOwn && frame.height() > before->height() - desktopsOwn;
+    const QRect room = screen->availableGeometry();
+    if (before->contains(frame.center())) window->setGeometry(frameWithin(wasFilled ? room : frame.toRect(), room));
 }
 
 // Older shows have its entries among the others.
@@ -73,6 +90,8 @@ void DocumentWindows::write(QVariantMap& document, bool isTemplate) const {
     if (!windowController || isTemplate) return;
     QVariantMap state = document.value(VolatileStateKey).toMap(), frames = state.value(FramesKey).toMap();
     frames.insert(MainFrameKey, storedStringFromFrameOf(windowController->window()));
+    if (const QScreen* screen = QGuiApplication::primaryScreen())
+        frames.insert(ScreenKey, stringFromRect(screen->geometry()));
     for (int i = 0; i < MonitorCount; ++i) {
         if (monitors[i]) frames.insert(monitorKeys[i].frameKey, storedStringFromFrameOf(monitors[i]->window()));
         state.insert(monitorKeys[i].shownKey, monitors[i] && monitors[i]->isVisible());
@@ -110,8 +129,7 @@ void DocumentWindows::makeWindowControllers() {
 
 // The window appears as it was, and its panels in front of it.
 void DocumentWindows::restoreVolatileState() {
-    restoreFrameOfWindow(windowController->window(),
-                         volatileStateFromRead_.value(FramesKey).toMap().value(MainFrameKey));
+    restoreMainFrame(windowController->window(), volatileStateFromRead_.value(FramesKey).toMap());
     windowController->restoreVolatileStateFromDictionaryRepresentation(windowStateOf(volatileStateFromRead_));
     windowController->showWindow();
     programPanelController->adjustUIToVolatileState(volatileStateFromRead_);

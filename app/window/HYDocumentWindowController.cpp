@@ -34,7 +34,6 @@
 
 #include <QApplication>
 #include <QMenuBar>
-#include <QScopedValueRollback>
 #include <QVBoxLayout>
 
 namespace vela {
@@ -238,8 +237,9 @@ void HYDocumentWindowController::showWindow() {
 
 bool HYDocumentWindowController::windowShouldClose() {
     const auto show = std::dynamic_pointer_cast<HYDocument>(document());
-    const QScopedValueRollback closing(isClosedByUser_, true);
-    return !show || show->documentIsClosing() || show->requestClose();
+    if (!show || show->documentIsClosing()) return true;
+    show->requestClose(); // which may ask first, and then hides the window
+    return false;
 }
 
 void HYDocumentWindowController::cleanup() {
@@ -255,7 +255,7 @@ void HYDocumentWindowController::cleanup() {
     previewViewController->cleanup();
     sourceRepositoryViewController->cleanup();
     toolbar->cleanup();
-    if (!isClosedByUser_) NotificationCenter::shared().post(WindowWillCloseNotification, this); // else the base does
+    NotificationCenter::shared().post(WindowWillCloseNotification, this);
 }
 
 // ---- What is stored with the show

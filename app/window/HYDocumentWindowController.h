@@ -61,7 +61,7 @@ private:
     Ref<Popover> sourceEditor_; // while it is open
     QVariantMap restoredState_;
     std::vector<Token> observations_;
-    bool wasShown_ = false, isClosedByUser_ = false;
+    bool wasShown_ = false;
 };
 
 // The show window in which the user works, or null.

@@ -4,6 +4,8 @@
 #include "platform/ui/Button.h"
 #include "platform/ui/Images.h"
 #include "platform/ui/Labels.h"
+#include "platform/ui/WindowController.h"
+#include "platform/ui/windows/Stacking.h"
 
 #include <QApplication>
 #include <QCheckBox>
@@ -94,6 +96,16 @@ public:
         const int width = layout->totalSizeHint().width(); // else tall ones would be cut to a part of the screen
         setFixedSize(width, layout->totalHeightForWidth(width));
         if (QWidget* first = alert.accessoryView ? alert.accessoryView.data() : defaultButton_) first->setFocus();
+    }
+
+    // For one that stands by itself. It leaves those that are open in sight.
+    void placeBesideOthers() {
+        placeNewWindow(this);
+        constexpr QPoint step(32, 48); // shows the title and the first line of the other
+        for (const QWidget* other : QApplication::topLevelWidgets())
+            if (other != this && other->isVisible() && dynamic_cast<const Dialog*>(other) &&
+                frameGeometry().intersects(other->frameGeometry()))
+                move(frameWithin({other->pos() + step, size()}, screen()->availableGeometry()).topLeft());
     }
 
     int response; // that which changes nothing, until a button is pressed: the application may quit meanwhile
@@ -192,6 +204,8 @@ std::optional<int> Alert::answered() {
 int Alert::runModal() {
     if (auto response = answered()) return *response;
     const QPointer<Dialog> dialog = new Dialog(*this, QApplication::activeWindow());
+    dialog->setWindowModality(Qt::WindowModal);
+    if (!dialog->parentWidget()) keepInFront(dialog, false);
     const int unchanged = dialog->response;
     dialog->exec();
     isUnanswered = !dialog || dialog->isUnanswered;
@@ -202,8 +216,11 @@ int Alert::runModal() {
     return response;
 }
 
-void Alert::beginSheet(QWidget* window, std::function<void(int, bool)> handler) {
-    if (auto response = answered()) return handler(*response, isSuppressed);
+QWidget* Alert::beginSheet(QWidget* window, std::function<void(int, bool)> handler) {
+    if (auto response = answered()) {
+        handler(*response, isSuppressed);
+        return nullptr;
+    }
     auto* dialog = new Dialog(*this, window);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     const auto once = [waiting = std::make_shared<std::function<void(int, bool)>>(std::move(handler))](
@@ -217,10 +234,22 @@ void Alert::beginSheet(QWidget* window, std::function<void(int, bool)> handler) 
     QObject::connect(
         dialog, &QObject::destroyed, qApp, [once, unchanged = dialog->response] { once(unchanged, false); },
         Qt::QueuedConnection);
-    if (window) return dialog->open();
-    dialog->setAttribute(Qt::WA_ShowWithoutActivating); // it stands by itself, and the user works on
+    if (window) {
+        openSheet(dialog);
+        return dialog;
+    }
+    keepInFront(dialog);
+    dialog->placeBesideOthers();
     dialog->show();
     dialog->raise(); // window managers put what comes without the keyboard behind the window that has it
+    return dialog;
+}
+
+void Alert::withdraw(const QPointer<QWidget>& shown) {
+    if (!shown) return;
+    shown->disconnect();
+    shown->hide();
+    shown->deleteLater();
 }
 
 Alert::Answerer Alert::setAnswerer(Answerer newAnswerer) {

@@ -39,12 +39,17 @@ public:
     QPointer<QWidget> accessoryView;
     std::function<void()> help; // shows a help button
 
-    // Shows it and returns when a button is pressed. Timers and main hops go on meanwhile.
+    // Asks the user right after they did something: holds up the window in which that was, and returns when a button is
+    // pressed. All other windows go on meanwhile. What may come by itself is shown by `beginSheet`.
     int runModal();
     // After `runModal`: the application quit, or the window went, before the user answered.
     bool isUnanswered = false;
-    // Shows it on the window and returns; the handler is called once.
-    void beginSheet(QWidget* window, std::function<void(int response, bool isSuppressed)> handler);
+    // Shows it on the window, which waits for the answer, and returns; the handler is called once. Without a window it
+    // stands by itself, above whichever window is in front, and holds up none. Either takes the keyboard from no window
+    // but its own. Answers what is shown; null when it was answered at once.
+    QWidget* beginSheet(QWidget* window, std::function<void(int response, bool isSuppressed)> handler);
+    // Takes back what `beginSheet` shows, if that is still there. Its handler is not called any more.
+    static void withdraw(const QPointer<QWidget>& shown);
 
     // Answers alerts in the user's place: a response, or none to show the alert. May fill in the accessory view.
     using Answerer = std::function<std::optional<int>(Alert&)>;

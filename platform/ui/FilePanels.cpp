@@ -3,9 +3,12 @@
 #include "platform/data/FileTypes.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/WindowController.h"
+#include "platform/ui/windows/Stacking.h"
 
 #include <QApplication>
 #include <QDialogButtonBox>
+#include <QEventLoop>
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QGridLayout>
@@ -14,15 +17,66 @@
 #include <QLineEdit>
 #include <QPointer>
 #include <QPushButton>
-#include <QScopeGuard>
+#include <QStandardPaths>
 #include <QTreeView>
 #include <algorithm>
+#include <climits>
+#include <fstream>
+#include <sstream>
 
 namespace vela {
 
 namespace {
 
-const QString lastFolderKey = QStringLiteral("NSNavLastRootDirectory");
+// Films and music lie in one place, pictures in another, and all else among the documents. For each of them the panel
+// remembers where the user was last.
+struct Place {
+    const char* key;
+    QStandardPaths::StandardLocation location;
+
+    static Place forTypes(const QStringList& types) {
+        const auto includes = [&](const char* ancestor) {
+            return std::ranges::any_of(types, [ancestor](const QString& type) {
+                return typeConformsTo(type.contains('.') ? type : typeIdentifierForExtension(type), ancestor);
+            });
+        };
+        if (includes("public.movie") || includes("public.audio")) return {"Movies", QStandardPaths::MoviesLocation};
+        if (includes("public.image")) return {"Pictures", QStandardPaths::PicturesLocation};
+        return {"Documents", QStandardPaths::DocumentsLocation};
+    }
+    QString setting() const { return QStringLiteral("NSNavLastRootDirectory ") + key; }
+    QString folder() const {
+        for (const QString& path :
+             {UserDefaults::standard().stringValue(setting()), QStandardPaths::writableLocation(location)})
+            if (!path.isEmpty() && QFileInfo(path).isDir()) return path;
+        return QDir::homePath();
+    }
+};
+
+// Where desktops mount sticks and cards. The volumes themselves are not asked: one may be silent.
+QStringList removableVolumes() {
+    QStringList folders;
+    std::ifstream table("/proc/self/mounts");
+    for (std::string line, device, folder; std::getline(table, line);) {
+        std::istringstream(line) >> device >> folder;
+        for (const char* prefix : {"/media/", "/run/media/"})
+            if (folder.starts_with(prefix)) folders += QString::fromStdString(folder).replace("\\040", " ");
+    }
+    return folders;
+}
+
+QList<QUrl> sideBarPlaces() {
+    QStringList folders{QDir::homePath()};
+    for (const auto location : {QStandardPaths::DocumentsLocation, QStandardPaths::MoviesLocation,
+                                QStandardPaths::MusicLocation, QStandardPaths::PicturesLocation})
+        if (const QString folder = QStandardPaths::writableLocation(location); QFileInfo(folder).isDir())
+            folders += folder;
+    folders += removableVolumes();
+    folders.removeDuplicates();
+    QList<QUrl> places{QUrl("file:")}; // the computer
+    for (const QString& folder : std::as_const(folders)) places += QUrl::fromLocalFile(folder);
+    return places;
+}
 
 FilePanel::Answerer& answerer() {
     static FilePanel::Answerer answerer;
@@ -55,7 +109,8 @@ QString withExtension(const QString& path, const QStringList& extensions) {
     return fits ? path : path + u'.' + extensions.first();
 }
 
-// Takes folders with one of the extensions for documents: they are chosen, not entered.
+// Takes folders with one of the extensions for documents: they are chosen, not entered. It asks the user on itself, as
+// the toolkit's own questions hold up all windows.
 class PackageDialog : public QFileDialog {
 public:
     PackageDialog(QWidget* parent, const QString& title, const QStringList& extensions)
@@ -63,54 +118,94 @@ public:
         connect(this, &QFileDialog::directoryEntered, this, [this](const QString& path) {
             if (!isPackage(path)) return;
             setDirectory(QFileInfo(path).path());
-            choose({path});
+            acceptMode() == AcceptSave ? replace(path) : choose({path});
         });
     }
-    QStringList chosen() const { return chosen_.isEmpty() ? selectedFiles() : chosen_; }
-    // The toolkit offers to open a package that is to be replaced.
+    const QStringList& chosen() const { return chosen_; }
+    // The toolkit offers to open a package that is to be replaced, and takes the button away from a long name.
     void keepSaveButton(const QString& title) {
-        auto* name = findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
         auto* buttons = findChild<QDialogButtonBox*>();
         QPushButton* save = buttons ? buttons->button(QDialogButtonBox::Save) : nullptr;
-        if (!name || !save) return;
-        const auto retitle = [=, this] {
-            if (isPackage(selectedFiles().value(0))) save->setText(title);
+        if (!name() || !save) return;
+        const auto restore = [=, this] {
+            if (isPackage(typedPath())) save->setText(title);
+            save->setEnabled(!name()->text().isEmpty());
         };
-        connect(name, &QLineEdit::textChanged, this, retitle, Qt::QueuedConnection);
-        retitle();
+        connect(name(), &QLineEdit::textChanged, this, restore, Qt::QueuedConnection);
+        restore();
     }
+    QLineEdit* name() const { return findChild<QLineEdit*>(QStringLiteral("fileNameEdit")); }
 
 protected:
     void accept() override {
-        if (acceptMode() == AcceptSave) completeName(); // so that the question is about what will be written
-        QStringList paths = selectedFiles();
-        if (std::ranges::none_of(paths, [this](const QString& path) { return isPackage(path); }))
-            return QFileDialog::accept();
-        paths.removeIf([this](const QString& path) { return QFileInfo(path).isDir() && !isPackage(path); });
-        choose(paths);
+        if (acceptMode() == AcceptSave) return save();
+        const bool wantsFolder = fileMode() == Directory;
+        const QStringList paths = wantsFolder ? selectedFiles() : pathsToOpen();
+        for (const QString& path : paths)
+            if (!QFileInfo::exists(path))
+                return tell(QStringLiteral("\"%1\" was not found.").arg(QFileInfo(path).fileName()),
+                            "Check its name, or choose it in the list.");
+        QStringList documents = paths;
+        documents.removeIf([this](const QString& path) { return QFileInfo(path).isDir() && !isPackage(path); });
+        if (wantsFolder || !documents.isEmpty()) return choose(wantsFolder ? paths : documents);
+        if (!paths.isEmpty()) enter(paths.first());
     }
 
 private:
-    void completeName() {
-        auto* name = findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
-        const QString path = selectedFiles().value(0), whole = withExtension(path, extensions_);
-        if (name && whole != path && !QFileInfo(path).isDir()) name->setText(name->text() + whole.mid(path.size()));
+    // What is written in the field, to the letter. The toolkit takes quotes for a list of names.
+    QString typedPath() const {
+        QString text = name() ? name()->text() : QString();
+        if (text == "~" || text.startsWith("~/")) text.replace(0, 1, QDir::homePath());
+        return text.isEmpty() ? text : QDir::cleanPath(directory().absoluteFilePath(text));
+    }
+    // While a path is typed the toolkit selects each folder on the way, and these stay selected.
+    QStringList pathsToOpen() const {
+        const auto leadsTo = [](const QString& folder, const QString& path) {
+            return path.startsWith(folder.endsWith('/') ? folder : folder + '/');
+        };
+        QStringList paths = selectedFiles();
+        paths.removeIf([&, here = directory().absolutePath(), typed = typedPath()](const QString& path) {
+            return path == here || leadsTo(path, here) || leadsTo(path, typed);
+        });
+        return paths;
+    }
+    void enter(const QString& folder) {
+        setDirectory(folder);
+        name()->clear();
+    }
+    void save() {
+        const QString typed = typedPath(), path = withExtension(typed, extensions_);
+        if (typed.isEmpty()) return;
+        const QFileInfo file(path), folder(file.path());
+        if (QFileInfo(typed).isDir() && !isPackage(typed)) return enter(typed);
+        if (!folder.isDir())
+            return tell(QStringLiteral("There is no folder \"%1\".").arg(folder.fileName()),
+                        "A name can't contain \"/\", which stands between a folder and what lies in it.");
+        if (QFile::encodeName(file.fileName()).size() > NAME_MAX)
+            return tell("This name is too long.", "Shorten it, and save again.");
+        file.exists() ? replace(path) : choose({path});
+    }
+    void replace(const QString& path) {
+        Alert(QStringLiteral("\"%1\" already exists. Do you want to replace it?").arg(QFileInfo(path).fileName()),
+              "Replacing it will overwrite its current contents.", {"Cancel", "Replace"})
+            .beginSheet(this, [this, path](int answer, bool) {
+                if (answer == Alert::SecondButton) choose({path});
+            });
+    }
+    void tell(const QString& message, const QString& advice) {
+        Alert(message, advice).beginSheet(this, [](int, bool) {});
     }
     bool isPackage(const QString& path) const {
         const QFileInfo item(path);
         return item.isDir() && extensions_.contains(item.suffix(), Qt::CaseInsensitive);
     }
     void choose(const QStringList& paths) {
-        const QString name = QFileInfo(paths.first()).fileName();
-        Alert replace(QStringLiteral("\"%1\" already exists. Do you want to replace it?").arg(name),
-                      "Replacing it will overwrite its current contents.", {"Cancel", "Replace"});
-        if (acceptMode() == AcceptSave && replace.runModal() != Alert::SecondButton) return;
         chosen_ = paths;
         QDialog::accept();
     }
 
     const QStringList extensions_;
-    QStringList chosen_; // when packages are among them
+    QStringList chosen_;
 };
 
 // Dates and sizes are shown whole, names have the rest. Some kinds have long descriptions.
@@ -155,17 +250,19 @@ FilePanel::Answerer FilePanel::setAnswerer(Answerer newAnswerer) {
     return std::exchange(answerer(), std::move(newAnswerer));
 }
 
-QStringList FilePanel::run(const Kind& kind, QWidget* parent) {
-    if (answerer())
-        if (auto answer = answerer()(*this)) return *answer;
-    if (!hasDisplay()) return {};
+QWidget* FilePanel::show(const Kind& kind, QWidget* window, std::function<void(const QStringList&)> chosen) {
+    std::optional<QStringList> answer = answerer() ? answerer()(*this) : std::nullopt;
+    if (!answer && !hasDisplay()) answer.emplace();
+    if (answer) {
+        chosen(*answer);
+        return nullptr;
+    }
 
     // The desktop's own panel could show neither message nor accessory.
     const QStringList extensions = extensionsOf(allowedTypes);
-    const QPointer<PackageDialog> shown =
-        new PackageDialog(parent ? parent->window() : QApplication::activeWindow(), title, extensions);
-    const auto end = qScopeGuard([&] { delete shown; });
+    auto* shown = new PackageDialog(window ? window->window() : nullptr, title, extensions);
     QFileDialog& dialog = *shown;
+    dialog.setAttribute(Qt::WA_DeleteOnClose);
     dialog.setOption(QFileDialog::DontUseNativeDialog);
     dialog.setAcceptMode(kind.saves ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
     const bool onlyFolders = kind.folders && !kind.files;
@@ -177,27 +274,73 @@ QStringList FilePanel::run(const Kind& kind, QWidget* parent) {
     if (!extensions.isEmpty()) dialog.setNameFilter(nameOf(allowedTypes) + " (*." + extensions.join(" *.") + ')');
     dialog.setOption(QFileDialog::HideNameFilterDetails); // some kinds have forty extensions
     if (kind.saves && !extensions.isEmpty()) dialog.setDefaultSuffix(extensions.first());
-    const QString start = folder.isEmpty() ? UserDefaults::standard().stringValue(lastFolderKey) : folder;
-    if (QFileInfo(start).isDir()) dialog.setDirectory(start);
+    dialog.setSidebarUrls(sideBarPlaces());
+    const Place place = Place::forTypes(allowedTypes);
+    dialog.setDirectory(!folder.isEmpty() && QFileInfo(folder).isDir() ? folder : place.folder());
     if (!kind.name.isEmpty()) dialog.selectFile(kind.name);
     if (!prompt.isEmpty()) dialog.setLabelText(QFileDialog::Accept, prompt);
     if (kind.saves) shown->keepSaveButton(prompt.isEmpty() ? QObject::tr("&Save") : prompt);
     fitColumns(dialog);
     if (accessoryView) addRow(dialog, accessoryView, false);
-    if (auto* name = dialog.findChild<QLineEdit*>(QStringLiteral("fileNameEdit")); name && selectionDidChange)
-        QObject::connect(name, &QLineEdit::textChanged, &dialog, [&] { selectionDidChange(dialog.selectedFiles()); });
+    if (shown->name() && selectionDidChange)
+        QObject::connect(shown->name(), &QLineEdit::textChanged, &dialog,
+                         [&dialog, changed = selectionDidChange] { changed(dialog.selectedFiles()); });
     if (!message.isEmpty()) addRow(dialog, new QLabel(message), true);
-    if (dialog.exec() != QDialog::Accepted || !shown) return {}; // its window may have taken it along
-    UserDefaults::standard().setValue(lastFolderKey, dialog.directory().absolutePath());
-    return shown->chosen();
+
+    const auto once = [waiting = std::make_shared<std::function<void(const QStringList&)>>(std::move(chosen))](
+                          const QStringList& paths) {
+        if (auto handler = std::exchange(*waiting, {})) handler(paths);
+    };
+    QObject::connect(shown, &QDialog::finished, shown, [shown, place, once](int result) {
+        const bool isChosen = result == QDialog::Accepted;
+        if (isChosen) UserDefaults::standard().setValue(place.setting(), shown->directory().absolutePath());
+        once(isChosen ? shown->chosen() : QStringList());
+    });
+    // When the window goes, it takes the panel along.
+    QObject::connect(
+        shown, &QObject::destroyed, qApp, [once] { once({}); }, Qt::QueuedConnection);
+    if (window) {
+        openSheet(shown);
+    } else {
+        placeNewWindow(shown);
+        if (kind.isAwaited) shown->setWindowModality(Qt::WindowModal);
+        keepInFront(shown, false);
+        shown->show();
+    }
+    return shown;
 }
 
-QStringList OpenPanel::runModal(QWidget* parent) {
-    return run({false, allowsMultipleSelection, canChooseFiles, canChooseDirectories, {}}, parent);
+QStringList FilePanel::run(Kind kind, QWidget* window) {
+    kind.isAwaited = true;
+    const auto answer = std::make_shared<std::optional<QStringList>>();
+    QEventLoop loop;
+    const QPointer<QWidget> shown = show(kind, window ? window : QApplication::activeWindow(),
+                                         [answer, loop = QPointer(&loop)](const QStringList& paths) {
+                                             *answer = paths;
+                                             if (loop) loop->quit();
+                                         });
+    if (!*answer) loop.exec();
+    delete shown; // when the application quits it is still open
+    return answer->value_or(QStringList());
 }
 
-QString SavePanel::runModal(QWidget* parent) {
-    return withExtension(run({true, false, true, false, nameFieldStringValue}, parent).value(0),
+void OpenPanel::begin(QWidget* window, std::function<void(const QStringList&)> chosen) {
+    show(kind(), window, std::move(chosen));
+}
+
+QStringList OpenPanel::runModal(QWidget* window) {
+    return run(kind(), window);
+}
+
+void SavePanel::begin(QWidget* window, std::function<void(const QString&)> chosen) {
+    show({true, false, true, false, nameFieldStringValue}, window,
+         [chosen = std::move(chosen), extensions = extensionsOf(allowedTypes)](const QStringList& paths) {
+             chosen(withExtension(paths.value(0), extensions));
+         });
+}
+
+QString SavePanel::runModal(QWidget* window) {
+    return withExtension(run({true, false, true, false, nameFieldStringValue}, window).value(0),
                          extensionsOf(allowedTypes));
 }
 

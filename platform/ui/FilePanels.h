@@ -8,11 +8,11 @@
 
 namespace vela {
 
-// Lets the user choose files or folders. Main thread; timers and main hops go on meanwhile.
+// Lets the user choose files or folders. Main thread. It holds up only the window that it belongs to.
 class FilePanel {
 public:
     QString title, message, prompt; // the prompt is the text of the default button
-    QString folder;                 // where it begins; empty: where the user was last
+    QString folder;                 // where it begins; empty: where the user was last among files of these types
     QStringList allowedTypes;       // type identifiers or extensions; empty: all
     // Shown below the files. The panel takes it over.
     QPointer<QWidget> accessoryView;
@@ -30,8 +30,12 @@ protected:
     struct Kind {
         bool saves = false, several = false, files = true, folders = false;
         QString name;
+        bool isAwaited = false; // by somebody who goes on when the user has chosen
     };
-    QStringList run(const Kind& kind, QWidget* parent);
+    // Without a window it stands by itself. Answers what is shown, null when it was answered at once. The handler is
+    // called once.
+    QWidget* show(const Kind& kind, QWidget* window, std::function<void(const QStringList& paths)> chosen);
+    QStringList run(Kind kind, QWidget* window);
 };
 
 class OpenPanel : public FilePanel {
@@ -39,17 +43,24 @@ public:
     bool allowsMultipleSelection = false;
     bool canChooseFiles = true, canChooseDirectories = false;
 
-    // The chosen paths; none when cancelled.
-    QStringList runModal(QWidget* parent = nullptr);
+    // Returns at once; the handler gets the chosen paths, none when cancelled. Without a window it holds up none.
+    void begin(QWidget* window, std::function<void(const QStringList& paths)> chosen);
+    // The same, returning when the user has chosen. By default for the window in which the user works.
+    QStringList runModal(QWidget* window = nullptr);
+
+private:
+    Kind kind() const { return {false, allowsMultipleSelection, canChooseFiles, canChooseDirectories, {}}; }
 };
 
 class SavePanel : public FilePanel {
 public:
     QString nameFieldStringValue; // the name that is offered
 
-    // Empty when cancelled. A name without one of the allowed extensions gets the first. The user has agreed to replace
-    // what is there.
-    QString runModal(QWidget* parent = nullptr);
+    // Returns at once; the handler gets the path, an empty one when cancelled. Without a window it holds up none. A
+    // name without one of the allowed extensions gets the first. The user has agreed to replace what is there.
+    void begin(QWidget* window, std::function<void(const QString& path)> chosen);
+    // The same, returning when the user has chosen. By default for the window in which the user works.
+    QString runModal(QWidget* window = nullptr);
 };
 
 } // namespace vela

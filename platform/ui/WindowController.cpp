@@ -4,6 +4,7 @@
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/windows/Stacking.h"
 
 #include <QApplication>
 #include <QCloseEvent>
@@ -31,6 +32,21 @@ QWidget* areaForNewWindow() {
     return nullptr;
 }
 
+// What floats above all windows would hide a part of the new one, which goes beside it where there is room.
+QRect besideFloatingWindows(const QWidget* window, const QRect& frame, const QRect& screen) {
+    for (const QWidget* other : existingWindowsInCurrentProcess()) {
+        const QRect taken = other->frameGeometry();
+        const bool hides = other != window && other->isVisible() && other->windowFlags() & Qt::WindowStaysOnTopHint &&
+                           taken.intersects(frame);
+        if (!hides) continue;
+        for (const int left : {taken.left() - frame.width(), taken.right() + 1})
+            if (const QRect beside({left, frame.top()}, frame.size()); screen.contains(beside)) return beside;
+        for (const int top : {taken.top() - frame.height(), taken.bottom() + 1})
+            if (const QRect beside({frame.left(), top}, frame.size()); screen.contains(beside)) return beside;
+    }
+    return frame;
+}
+
 } // namespace
 
 void placeNewWindow(QWidget* window) {
@@ -48,7 +64,7 @@ void placeNewWindow(QWidget* window) {
         });
     };
     while (coversAnother()) frame.translate(24, 24);
-    window->setGeometry(frameWithin(frame, screen));
+    window->setGeometry(besideFloatingWindows(window, frameWithin(frame, screen), screen));
 }
 
 class WindowWatcher : public QObject {
@@ -121,14 +137,15 @@ QWidget* WindowController::window() {
 void WindowController::showWindow() {
     QWidget* shown = window();
     if (!hasDisplay()) return;
+    if (QuietOpening::isWanted()) {
+        const bool before = shown->testAttribute(Qt::WA_ShowWithoutActivating);
+        shown->setAttribute(Qt::WA_ShowWithoutActivating);
+        shown->show();
+        return shown->setAttribute(Qt::WA_ShowWithoutActivating, before);
+    }
     shown->show();
     shown->raise();
     shown->activateWindow();
-    // A question that is open would block the application from behind the window.
-    if (QWidget* question = QApplication::activeModalWidget(); question && question != shown) {
-        question->raise();
-        question->activateWindow();
-    }
 }
 
 bool WindowController::close() {

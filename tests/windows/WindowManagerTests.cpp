@@ -4,9 +4,11 @@
 #include "platform/testing/Testing.h"
 #include "platform/testing/VirtualDesktop.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/FilePanels.h"
 #include "platform/ui/windows/AspectLock.h"
 
 #include <QClipboard>
+#include <QFileDialog>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
@@ -240,6 +242,43 @@ TEST_F(Windows, PanelsStayAboveTheirWindow) {
     }));
     EXPECT_TRUE(User::isAbove(&panel, &window));
     EXPECT_TRUE(User::isAbove(popover->window(), &window));
+}
+
+// Such as a show on air beside the one that asks.
+TEST_F(Windows, AQuestionHoldsUpItsOwnWindowAlone) {
+    QWidget other;
+    QPushButton live("Live", &other);
+    int presses = 0;
+    QObject::connect(&live, &QPushButton::clicked, [&] { ++presses; });
+    ASSERT_TRUE(User::open(&other, {960, 100, 300, 400}));
+
+    Alert alert("Save?", {}, {"Save", "Cancel"});
+    SavePanel panel;
+    const auto findPanel = [&]() -> QWidget* { return window.findChild<QFileDialog*>(); };
+    const struct {
+        const char* name;
+        std::function<QWidget*()> show;
+        bool holdsUp;
+    } cases[] = {{"sheet", [&] { return alert.beginSheet(&window, [](int, bool) {}); }, true},
+                 {"file panel", [&] { return panel.begin(&window, [](auto&) {}), findPanel(); }, true},
+                 {"by itself", [&] { return alert.beginSheet(nullptr, [](int, bool) {}); }, false}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        const QPointer<QWidget> question = each.show();
+        ASSERT_TRUE(soon([&] { return question && question->windowHandle()->isExposed(); }));
+        EXPECT_TRUE(User::hasKeyboard(&other)) << "where the user works";
+        const int before = presses;
+        User::click(&live);
+        EXPECT_TRUE(soon([&] { return presses == before + 1; }));
+
+        User::click(window.mapToGlobal(QPoint(4, window.height() - 4)));
+        EXPECT_TRUE(User::hasKeyboard(each.holdsUp ? question.data() : &window));
+        EXPECT_TRUE(soon([&] { return User::isAbove(question, &window); }));
+        Alert::withdraw(question);
+        EXPECT_TRUE(soon([&] { return !question; }));
+        User::click(&live);
+        EXPECT_TRUE(User::hasKeyboard(&other));
+    }
 }
 
 TEST_F(Windows, EscapeReachesAQuestionAfterAClickBesideIt) {

@@ -112,8 +112,8 @@ void NMAccountDetailsViewController::updateIssueView() {
 void NMAccountDetailsViewController::fixIssue() {
     if (!account_->isServiceSetUp()) {
         issueView_->stopFixing();
-        return Alert("Not set up", setUpInstructions(account_->serviceType()))
-            .beginSheet(view()->window(), [](int, bool) {});
+        Alert("Not set up", setUpInstructions(account_->serviceType())).beginSheet(view()->window(), [](int, bool) {});
+        return;
     }
     switch (account_->serviceType()) {
     case boxCast:

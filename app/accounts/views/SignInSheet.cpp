@@ -34,8 +34,9 @@ class DialogController : public WindowController {
 void editWebServices() {
     const WebServices& services = WebServices::shared();
     if (const auto made = services.createFileIfMissing(); !made)
-        return Alert::forError(made.error()).beginSheet(nullptr, [](int, bool) {});
-    if (!openFile(services.path())) revealFiles({services.path()});
+        Alert::forError(made.error()).beginSheet(nullptr, [](int, bool) {});
+    else if (!openFile(services.path()))
+        revealFiles({services.path()});
 }
 
 } // namespace

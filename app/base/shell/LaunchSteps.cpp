@@ -2,7 +2,6 @@
 
 #include "platform/threads/Log.h"
 
-#include <QScopeGuard>
 #include <algorithm>
 #include <map>
 #include <mutex>
@@ -56,9 +55,14 @@ Providers providersOf(const QString& step) {
     return found != provided().end() ? found->second : Providers();
 }
 
-std::vector<std::function<bool()>>& reviews() {
-    static auto& reviews = *new std::vector<std::function<bool()>>;
+std::vector<std::function<void(QuitAnswer)>>& reviews() {
+    static auto& reviews = *new std::vector<std::function<void(QuitAnswer)>>;
     return reviews;
+}
+
+void reviewFrom(size_t index, const QuitAnswer& then) {
+    if (index == reviews().size()) return then(true);
+    reviews()[index]([=](bool mayQuit) { mayQuit ? reviewFrom(index + 1, then) : then(false); });
 }
 
 } // namespace
@@ -107,16 +111,18 @@ void LaunchSteps::run(Phase which) {
     }
 }
 
-bool addQuitReview(std::function<bool()> mayQuit) {
-    reviews().push_back(std::move(mayQuit));
+bool addQuitReview(std::function<void(QuitAnswer)> review) {
+    reviews().push_back(std::move(review));
     return true;
 }
 
-bool mayQuit() {
-    static bool isAsking = false; // the user may ask to quit again, instead of answering
-    if (std::exchange(isAsking, true)) return false;
-    const auto over = qScopeGuard([] { isAsking = false; });
-    return std::all_of(reviews().begin(), reviews().end(), [](const auto& review) { return review(); });
+void mayQuit(QuitAnswer then) {
+    static std::vector<QuitAnswer> waiting; // the user may ask to quit again, instead of answering
+    waiting.push_back(std::move(then));
+    if (waiting.size() > 1) return;
+    reviewFrom(0, [](bool mayQuit) {
+        for (const QuitAnswer& answer : std::exchange(waiting, {})) answer(mayQuit);
+    });
 }
 
 } // namespace vela

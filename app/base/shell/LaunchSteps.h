@@ -32,10 +32,11 @@ public:
     static QStringList steps(Phase phase);
 };
 
-// Asked before the application quits, while everything still runs: documents let the user save what has changed. False
-// when the user wants to stay.
-bool addQuitReview(std::function<bool()> mayQuit);
-bool mayQuit();
+// Asked before the application quits, while everything still runs: documents let the user save what has changed. The
+// answer may come much later, and is false when the user wants to stay. Who asks meanwhile gets the same one.
+using QuitAnswer = std::function<void(bool mayQuit)>;
+bool addQuitReview(std::function<void(QuitAnswer then)> review);
+void mayQuit(QuitAnswer then);
 
 // Posted once when the application runs, for its usage report: observers put counts into the user info, such as
 // "VideoDevices" and "AudioDevices".

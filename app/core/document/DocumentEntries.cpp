@@ -37,7 +37,7 @@ void openDocument(const ActionSender&) {
     OpenPanel panel;
     panel.title = "Open";
     panel.allowedTypes = {ShowPackage::Type};
-    for (const QString& path : panel.runModal()) openPath(path);
+    panel.begin(nullptr, [](const QStringList& paths) { std::ranges::for_each(paths, openPath); });
 }
 
 // Puts the recent documents above the item that clears them, and tells whether there are any.
@@ -100,7 +100,7 @@ const bool entries = [] {
         OpenPackage::finishLeaving();
         ShowPackage::waitForTemplates(); // their loaders can't go on while the process ends
     });
-    addQuitReview([] { return controller().reviewUnsavedDocuments(); });
+    addQuitReview([](QuitAnswer then) { controller().reviewUnsavedDocuments(std::move(then)); });
     addFileOpener(ShowPackage::Extension, openPath);
 
     addMenuEntry({"File", 1, "New Blank Show", "newBlankDocument:", "Ctrl+Shift+N"},

@@ -17,14 +17,16 @@ namespace vela {
 
 namespace {
 
+using Completion = std::function<void(const Result<OpenableDocument>&)>;
+
 enum ErrorCode { MajorVersionNewer = 1, MinorVersionNewer = 2, Unreadable = 3 };
 
 QString text(const QString& key, const QString& english) {
     return Bundle::main().localizedString(key, english, "Errors");
 }
 
-// Whether the user wants to open it all the same, which only a newer minor version allows.
-bool askAboutNewerVersion(ErrorCode code, const ShowPackage& package, const QString& savedWith) {
+// The user may open it all the same only when the minor version is newer.
+void askAboutNewerVersion(ErrorCode code, const ShowPackage& package, const QString& savedWith, Completion then) {
     const bool canOpen = code == MinorVersionNewer;
     const QString key = canOpen ? "DocumentMinorVersionNewer" : "DocumentMajorVersionNewer";
     const QString description =
@@ -40,29 +42,32 @@ bool askAboutNewerVersion(ErrorCode code, const ShowPackage& package, const QStr
                        {ErrorRecoverySuggestionKey, suggestion},
                        {ErrorRecoveryOptionsKey, options},
                        {ErrorFilePathKey, package.path()}});
-    const int button = Alert::forError(error).runModal() - Alert::FirstButton;
-    if (button == options.size() - 1) Actions::send("checkForSoftwareUpdate:");
-    return canOpen && button == 0;
+    Alert::forError(error).beginSheet(nullptr, [=, last = options.size() - 1](int response, bool) {
+        const int button = response - Alert::FirstButton;
+        if (button == last) Actions::send("checkForSoftwareUpdate:");
+        then(OpenableDocument{canOpen && button == 0 ? QUrl::fromLocalFile(package.path()) : QUrl()});
+    });
 }
 
-// Empty when the user does not want it.
-QString askWhereToConvert(const ShowPackage& package, const QString& savedWith) {
+// The path is empty when the user does not want it.
+void askWhereToConvert(const ShowPackage& package, const QString& savedWith, std::function<void(const QString&)> then) {
     Alert alert("Convert Legacy velaCast Document?",
                 QStringLiteral("You are trying to open a document that was saved with velaCast %1. In order to use the "
                                "document with velaCast %2 the file needs to be converted and saved as a copy.")
                     .arg(savedWith, shortVersionString()),
                 {"Convert And Save As Copy", "Cancel"});
-    if (alert.runModal() != Alert::FirstButton) return {};
-    SavePanel panel;
-    panel.title = "Convert Legacy velaCast Document";
-    panel.prompt = "Convert And Save";
-    panel.nameFieldStringValue = package.name() + " (Converted)";
-    panel.allowedTypes = {ShowPackage::Extension};
-    return panel.runModal();
+    alert.beginSheet(nullptr, [name = package.name(), then](int response, bool) {
+        if (response != Alert::FirstButton) return then({});
+        SavePanel panel;
+        panel.title = "Convert Legacy velaCast Document";
+        panel.prompt = "Convert And Save";
+        panel.nameFieldStringValue = name + " (Converted)";
+        panel.allowedTypes = {ShowPackage::Extension};
+        panel.begin(nullptr, then);
+    });
 }
 
-Result<OpenableDocument> convert(const ShowPackage& package, const QString& savedWith) {
-    const QString path = askWhereToConvert(package, savedWith);
+Result<OpenableDocument> convert(const ShowPackage& package, const QString& path) {
     if (path.isEmpty()) return OpenableDocument();
     const auto failure = [package](const QString& reason) {
         return Error::describing(HYErrorDomain, Unreadable,
@@ -86,24 +91,24 @@ Result<OpenableDocument> convert(const ShowPackage& package, const QString& save
 
 } // namespace
 
-Result<OpenableDocument> validateFormatOfDocumentAtURL(const QUrl& url) {
+void validateFormatOfDocumentAtURL(const QUrl& url, Completion then) {
     const ShowPackage package(url.toLocalFile());
     const auto format = readDictionaryFile(package.formatPath());
     if (!format)
-        return Error::describing(HYErrorDomain, Unreadable,
-                                 QStringLiteral("The document \"%1\" could not be opened.").arg(package.name()),
-                                 QFileInfo::exists(package.path())
-                                     ? "It is no velaCast document, or its file \"Format.plist\" is missing or damaged."
-                                     : "It has been moved or deleted.");
+        return then(Error::describing(
+            HYErrorDomain, Unreadable, QStringLiteral("The document \"%1\" could not be opened.").arg(package.name()),
+            QFileInfo::exists(package.path())
+                ? "It is no velaCast document, or its file \"Format.plist\" is missing or damaged."
+                : "It has been moved or deleted."));
 
     const QString savedWith = stringValue(format->value("HYApplicationVersion")).value_or("?");
     const double version = leadingDecimal(format->value("HYDocumentFormatVersion").toString());
     const double major = std::floor(ShowPackage::CurrentFormatVersion);
-    if (version < major) return convert(package, savedWith);
-    const bool opens =
-        version <= ShowPackage::CurrentFormatVersion ||
-        askAboutNewerVersion(version < major + 1 ? MinorVersionNewer : MajorVersionNewer, package, savedWith);
-    return OpenableDocument{opens ? url : QUrl()};
+    if (version < major)
+        return askWhereToConvert(package, savedWith,
+                                 [package, then](const QString& path) { then(convert(package, path)); });
+    if (version <= ShowPackage::CurrentFormatVersion) return then(OpenableDocument{url});
+    askAboutNewerVersion(version < major + 1 ? MinorVersionNewer : MajorVersionNewer, package, savedWith, then);
 }
 
 } // namespace vela

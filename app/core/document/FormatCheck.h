@@ -14,7 +14,7 @@ struct OpenableDocument {
 };
 
 // Looks at the version of a package before it is opened, and asks the user about one that is newer or older. An old one
-// is opened as a converted copy; the package itself is never changed. Main thread.
-Result<OpenableDocument> validateFormatOfDocumentAtURL(const QUrl& url);
+// is opened as a converted copy; the package itself is never changed. `then` hears when that is settled. Main thread.
+void validateFormatOfDocumentAtURL(const QUrl& url, std::function<void(const Result<OpenableDocument>&)> then);
 
 } // namespace vela

@@ -8,7 +8,9 @@
 #include "app/core/document/DriftLog.h"
 #include "app/core/document/HYDocumentController.h"
 #include "app/core/document/ShowChanges.h"
+#include "app/core/document/ShowClosing.h"
 #include "app/core/document/ShowCommands.h"
+#include "app/core/document/ShowQuestions.h"
 #include "app/core/document/ShowReader.h"
 #include "app/core/document/ShowRecovery.h"
 #include "app/core/document/ShowSaver.h"
@@ -33,7 +35,6 @@
 #include "platform/threads/ThreadChecks.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Desktop.h"
-#include "platform/ui/FilePanels.h"
 #include "platform/ui/Menu.h"
 
 #include <QCoreApplication>
@@ -81,9 +82,11 @@ void HYDocument::setup() {
     outputDestinationManager = make<HYOutputDestinationManager>(make<HYOutputDestinationContext>(refOf(this)));
     layerSetManager = make<HYLayerSetManager>(refOf(this));
     commands_ = make<ShowCommands>(refOf(this));
+    questions_ = std::make_unique<ShowQuestions>(refOf(this));
     saver_ = std::make_unique<ShowSaver>(*this);
     recovery_ = std::make_unique<ShowRecovery>(*this);
     changes_ = std::make_unique<ShowChanges>(*this);
+    closing_ = std::make_unique<ShowClosing>(*this);
     driftLog_ = std::make_unique<DriftLog>(
         std::shared_ptr<EngineDrift>(programRenderingEngine, &programRenderingEngine->drift), audioDrift);
     addActions();
@@ -104,9 +107,9 @@ void HYDocument::makeRepositories() {
 }
 
 void HYDocument::addActions() {
-    addAction("saveDocument:", [this](auto&) { beginSaving(Save); });
-    addAction("saveDocumentAs:", [this](auto&) { beginSaving(SaveAs); });
-    addAction("saveDocumentTo:", [this](auto&) { beginSaving(SaveTo); });
+    addAction("saveDocument:", [this](auto&) { saveDocument(Save); });
+    addAction("saveDocumentAs:", [this](auto&) { saveDocument(SaveAs); });
+    addAction("saveDocumentTo:", [this](auto&) { saveDocument(SaveTo); });
     addAction(
         "revertDocumentToSaved:", [this](auto&) { revertDocumentToSaved(); },
         [this](MenuItem&) { return !fileURL().isEmpty() && hasUnsavedChanges(); });
@@ -266,93 +269,59 @@ void HYDocument::stopShow() {
 
 // ---- Saving
 
-Result<void> HYDocument::saveToURL(const QUrl& url, SaveOperation operation) {
-    const auto result = std::make_shared<std::optional<Result<void>>>();
-    const auto isAwaited = std::make_shared<bool>(true);
-    saver_->save(url, operation, [=, this](const Result<void>& saved) {
-        *result = saved;
-        if (!*isAwaited) tellOfSaving(url, operation, saved);
-    });
-    *isAwaited = waitWhileSaving([&] { return result->has_value(); });
-    return *isAwaited ? **result : posixError(ECANCELED, url.toLocalFile());
-}
-
-Result<void> HYDocument::saveAsTemplateToDestinationURL(const QUrl& url, const QString& description) {
-    const auto result = std::make_shared<std::optional<Result<void>>>();
-    saver_->saveAsTemplate(url, description, [result](const Result<void>& saved) { *result = saved; });
-    const bool isDone = waitWhileSaving([&] { return result->has_value(); });
-    return isDone ? **result : posixError(ECANCELED, url.toLocalFile());
-}
-
-bool HYDocument::waitWhileSaving(const std::function<bool()>& isDone) {
-    requireMainThread();
-    const auto self = refOf(this);
-    auto& progress = NMProgressController::sharedController();
-    bool isShown = false;
-    const auto token = savingProgress.observe(this, [&](double fraction) {
-        if (fraction == NotSaving) return;
-        if (!std::exchange(isShown, true)) progress.beginProgress("Saving " + displayName(), "", 0);
-        progress.setProgress(fraction * progress.maximumProgress());
-    });
-    const auto hide = [&] {
-        if (std::exchange(isShown, false)) progress.endProgress();
-    };
-    int silence = 0;
-    const Timer looks(Queue::main(), Seconds(1), [&] { silence = saver_->isDiskSilent() ? silence + 1 : 0; });
-    while (!isDone()) {
-        QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
-        if (silence < ShowSaver::LongestSilence || isDone()) continue;
-        hide();
-        if (!mayWaitForDisk()) break;
-        silence = 0;
-    }
-    hide();
-    return isDone();
-}
-
-bool HYDocument::mayWaitForDisk() {
-    Alert alert(
-        QStringLiteral("The document \"%1\" is not saved yet, since its disk doesn't answer.").arg(displayName()),
-        "Saving goes on as soon as the disk answers. Until then the document stays open.", {"Wait", "Cancel"});
-    return alert.runModal() == Alert::FirstButton;
-}
-
-QUrl HYDocument::chooseWhereToSave(SaveOperation operation) {
+void HYDocument::chooseWhereToSave(SaveOperation operation, std::function<void(const QUrl&)> chosen) {
     commands_->finalizeUserInput();
     const QUrl url = fileURL();
-    if (!url.isEmpty() && operation == Save) return url;
+    if (!url.isEmpty() && operation == Save) return chosen(url);
     SavePanel panel;
     panel.title = operation == SaveTo ? "Save a Copy" : "Save";
     panel.allowedTypes = {ShowPackage::Type};
     panel.nameFieldStringValue = displayName() + (operation == SaveTo ? " Copy" : "");
     if (!url.isEmpty()) panel.folder = QFileInfo(url.toLocalFile()).path();
-    const QString path = panel.runModal();
-    return path.isEmpty() ? QUrl() : QUrl::fromLocalFile(path);
+    questions_->choosePlace(panel, [chosen = std::move(chosen)](const QString& path) {
+        chosen(path.isEmpty() ? QUrl() : QUrl::fromLocalFile(path));
+    });
 }
 
-bool HYDocument::tellOfSaving(const QUrl& url, SaveOperation operation, const Result<void>& saved) {
-    if (!saved && !saved.error().is(PosixErrorDomain, ECANCELED)) {
-        const QString name = ShowPackage(url.toLocalFile()).name();
-        Alert(QStringLiteral("The document \"%1\" could not be saved.").arg(name), saved.error().localizedDescription())
-            .runModal();
-    } else if (saved && operation != SaveTo) {
+void HYDocument::saveDocument(SaveOperation operation, Answer then) {
+    if (!then) then = [](bool) {};
+    chooseWhereToSave(operation, [self = refOf(this), operation, then](const QUrl& url) {
+        if (url.isEmpty() || self->isClosed()) return then(false);
+        self->saver_->save(url, operation, [self, url, operation, then](const Result<void>& saved) {
+            self->tellOfSaving(url, operation, saved, then);
+        });
+    });
+}
+
+void HYDocument::tellOfSaving(const QUrl& url, SaveOperation operation, const Result<void>& saved, const Answer& then) {
+    if (saved && operation != SaveTo)
         HYDocumentController::sharedDocumentController().noteNewRecentDocumentURL(isClosed() ? url : fileURL());
-    }
-    return bool(saved);
+    if (saved || saved.error().is(PosixErrorDomain, ECANCELED)) return then(bool(saved));
+    const QString name = ShowPackage(url.toLocalFile()).name();
+    questions_->ask(
+        {QStringLiteral("The document \"%1\" could not be saved.").arg(name), saved.error().localizedDescription()},
+        [then](int) { then(false); });
 }
 
-bool HYDocument::saveDocument(SaveOperation operation) {
-    const auto self = refOf(this); // it may be closed while the user chooses
-    const QUrl url = chooseWhereToSave(operation);
-    return !url.isEmpty() && tellOfSaving(url, operation, saveToURL(url, operation));
+void HYDocument::saveAsTemplate(const QUrl& url, const QString& description,
+                                std::function<void(const Result<void>&)> then) {
+    saver_->saveAsTemplate(url, description, std::move(then));
 }
 
-void HYDocument::beginSaving(SaveOperation operation) {
-    const auto self = refOf(this);
-    const QUrl url = chooseWhereToSave(operation);
-    if (url.isEmpty()) return;
-    saver_->save(url, operation,
-                 [self, url, operation](const Result<void>& saved) { self->tellOfSaving(url, operation, saved); });
+static Result<void> awaited(const std::function<void(ShowSaver::Completion)>& begin) {
+    requireMainThread();
+    std::optional<Result<void>> result;
+    begin([&](const Result<void>& saved) { result = saved; });
+    while (!result) QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
+    return *result;
+}
+
+Result<void> HYDocument::saveToURL(const QUrl& url, SaveOperation operation) {
+    return awaited([&](auto done) { saver_->save(url, operation, done); });
+}
+
+Result<void> HYDocument::saveAsTemplateToDestinationURL(const QUrl& url, const QString& description) {
+    return awaited([&](auto done) { saver_->saveAsTemplate(url, description, done); });
 }
 
 bool HYDocument::hasUnsavedChanges() const {
@@ -364,11 +333,18 @@ bool HYDocument::isDocumentEdited() const {
 }
 
 void HYDocument::revertDocumentToSaved() {
-    const auto self = refOf(this);
-    Alert alert(QStringLiteral("Do you want to revert the document \"%1\" to the saved version?").arg(displayName()),
-                "Your current changes will be lost.", {"Revert", "Cancel"});
-    if (alert.runModal() != Alert::FirstButton || !(documentCanClose() || mayGoOffAir())) return;
-    HYDocumentController::sharedDocumentController().revertDocument(self, HYDocumentController::presentFailure);
+    const auto revert = [self = refOf(this)](bool mayGoOffAir) {
+        if (mayGoOffAir)
+            HYDocumentController::sharedDocumentController().revertDocument(self, HYDocumentController::presentFailure);
+    };
+    questions_->ask(
+        {QStringLiteral("Do you want to revert the document \"%1\" to the saved version?").arg(displayName()),
+         "Your current changes will be lost.",
+         {"Revert", "Cancel"}},
+        [self = refOf(this), revert](int answer) {
+            if (answer != Alert::FirstButton || self->isClosed()) return;
+            self->documentCanClose() ? revert(true) : self->askWhetherToGoOffAir(revert);
+        });
 }
 
 // ---- Closing
@@ -396,38 +372,35 @@ bool HYDocument::clearDocumentChangesIfAllowed() {
     return true;
 }
 
-bool HYDocument::mayGoOffAir() {
+void HYDocument::askWhetherToGoOffAir(Answer then) {
     const QStringList outputs = namesOfLiveOutputs();
     Alert alert("The show is live.",
                 (outputs.isEmpty() ? QString() : "Live now: " + outputs.join(", ") + ".\n\n") +
                     "Closing the document ends it for everybody who watches.",
                 {"Continue Show", "Close Document"});
     alert.style = Alert::Critical;
-    alert.setDefaultButtonIndex(0, 0);
-    return alert.runModal() == Alert::SecondButton;
+    alert.defaultButton = alert.cancelButton = 0; // who came here by mistake presses Escape
+    questions_->ask(alert, [then = std::move(then)](int answer) { then(answer == Alert::SecondButton); });
 }
 
-bool HYDocument::canCloseDocument() {
-    const auto self = refOf(this);
-    commands_->finalizeUserInput();
-    if (!waitWhileSaving([this] { return !saver_->isSaving(); })) return false;
-    if (!documentCanClose() && !mayGoOffAir()) return false;
-    if (clearDocumentChangesIfAllowed()) return true;
-    while (hasUnsavedChanges()) { // remote control may change the show while it is saved
-        Alert alert(QStringLiteral("Do you want to save the changes made to the document \"%1\"?").arg(displayName()),
-                    "Your changes will be lost if you don't save them.",
-                    {fileURL().isEmpty() ? "Save…" : "Save", "Cancel", "Don't Save"});
-        const int answer = alert.runModal();
-        if (answer != Alert::FirstButton) return answer == Alert::ThirdButton;
-        if (!saveDocument()) return false;
-    }
-    return true;
+bool HYDocument::hasToAskBeforeClosing() const {
+    return !isCleanedUp_ && (saver_->isSaving() || !documentCanClose() || (hasUnsavedChanges() && !ignoresChanges()));
 }
 
-bool HYDocument::requestClose() {
-    const auto self = refOf(this);
-    if (!isCleanedUp_ && !canCloseDocument()) return false;
-    close();
+void HYDocument::canCloseDocument(Answer then, bool isQuitting) {
+    closing_->ask(isQuitting, std::move(then));
+}
+
+void HYDocument::requestClose(Answer then) {
+    canCloseDocument([self = refOf(this), then = std::move(then)](bool mayClose) {
+        if (mayClose) self->close();
+        if (then) then(mayClose);
+    });
+}
+
+bool HYDocument::keepCopyInsteadOfSaving() {
+    if (!recovery_->keep()) return false;
+    saver_->giveUp();
     return true;
 }
 

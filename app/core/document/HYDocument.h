@@ -8,8 +8,10 @@ namespace vela {
 
 class DriftLog;
 class ShowChanges;
-class ShowPackage;
+class ShowClosing;
 class ShowCommands;
+class ShowPackage;
+class ShowQuestions;
 class ShowRecovery;
 class ShowSaver;
 struct RecoveryCopy;
@@ -45,14 +47,14 @@ public:
         SaveAs = 1, // a show that had a file gets a new identifier
         SaveTo = 2  // a copy with an identifier of its own; the show stays as it is
     };
-    // Saving that returns when it is done. The show and remote control go on meanwhile, but the user has to wait. When
-    // its disk has stopped to answer, the user may leave the rest to the background: then it fails with ECANCELED.
+    using Answer = std::function<void(bool)>;
+    // For the user, who is asked for a place if need be and told of a failure. Everything goes on meanwhile; `then`
+    // hears whether it was saved.
+    void saveDocument(SaveOperation operation = Save, Answer then = {});
+    void saveAsTemplate(const QUrl& url, const QString& description, std::function<void(const Result<void>&)> then);
+    // For programs without a user, as tests are: these return when it is done. Events are served meanwhile.
     Result<void> saveToURL(const QUrl& url, SaveOperation operation);
     Result<void> saveAsTemplateToDestinationURL(const QUrl& url, const QString& description);
-    // For the user, who is asked for a place if need be and told of a failure. False when nothing was saved.
-    bool saveDocument(SaveOperation operation = Save);
-    // Lets the user choose a place if need be, and saves while everything goes on.
-    void beginSaving(SaveOperation operation = Save);
     // Between 0 and 1 while a save takes its time.
     static constexpr double NotSaving = -1;
     Property<double> savingProgress{this, "savingProgress", NotSaving};
@@ -68,10 +70,15 @@ public:
     bool ignoresChanges() const;
     // Forgets that there are changes if it ignores them, and tells which.
     bool clearDocumentChangesIfAllowed();
-    // Asks the user what has to be asked, and saves if that is the answer. False when the show is to stay.
-    bool canCloseDocument();
-    // Closes it unless the user wants it to stay, and tells which.
-    bool requestClose();
+    // Whether `canCloseDocument` would ask anything.
+    bool hasToAskBeforeClosing() const;
+    // Asks the user what has to be asked, and saves if that is the answer. `then` hears whether the show may close.
+    void canCloseDocument(Answer then, bool isQuitting = false);
+    // Closes it unless the user wants it to stay; `then` hears which.
+    void requestClose(Answer then = {});
+    void askWhetherToGoOffAir(Answer then);
+    // For a disk that does not answer: what is not saved is offered at the next launch. False when that fails.
+    bool keepCopyInsteadOfSaving();
     // Without a question.
     void close();
     // Takes the show down for good. A second call does nothing.
@@ -83,6 +90,7 @@ public:
     const ShowSaver& saver() const { return *saver_; }
     ShowRecovery& recovery() { return *recovery_; }
     ShowChanges& changes() { return *changes_; }
+    ShowQuestions& questions() { return *questions_; }
 
 protected:
     void setup() override;
@@ -96,21 +104,18 @@ private:
     void updateVideoSize();
     void updateFrameRate();
     void updateAudioSampleRate();
-    bool mayGoOffAir();
     QStringList namesOfLiveOutputs() const;
     void revertDocumentToSaved();
-    QUrl chooseWhereToSave(SaveOperation operation);
-    bool tellOfSaving(const QUrl& url, SaveOperation operation, const Result<void>& saved);
-    // Serves all events but the user's, who sees how far the save is. False when its disk has stopped to answer, and
-    // the user would rather work on.
-    bool waitWhileSaving(const std::function<bool()>& isDone);
-    bool mayWaitForDisk();
+    void chooseWhereToSave(SaveOperation operation, std::function<void(const QUrl& url)> chosen);
+    void tellOfSaving(const QUrl& url, SaveOperation operation, const Result<void>& saved, const Answer& then);
 
     StoredShow stored_;
     Ref<ShowCommands> commands_;
+    std::unique_ptr<ShowQuestions> questions_;
     std::unique_ptr<ShowSaver> saver_;
     std::unique_ptr<ShowRecovery> recovery_;
     std::unique_ptr<ShowChanges> changes_;
+    std::unique_ptr<ShowClosing> closing_;
     std::unique_ptr<DriftLog> driftLog_;
     std::vector<Token> observations_;
     Token activity_;

@@ -6,8 +6,11 @@
 #include "app/base/shell/windows/NMProgressController.h"
 #include "app/core/document/FormatCheck.h"
 #include "app/core/document/RecoveryCopy.h"
+#include "app/core/document/ShowCommands.h"
 #include "app/core/document/ShowPackage.h"
+#include "app/core/document/ShowQuestions.h"
 #include "app/core/document/ShowRecovery.h"
+#include "app/core/document/ShowSaver.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/outputs/dispatch/HYOutputDispatcher.h"
 #include "app/core/undo/DocumentUndo.h"
@@ -23,6 +26,7 @@
 #include "platform/threads/MainThread.h"
 #include "platform/threads/ThreadChecks.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/windows/Stacking.h"
 
 #include <QCoreApplication>
 #include <QDateTime>
@@ -40,6 +44,22 @@ constexpr Seconds LongestClosing(60);              // of what outputs write, whe
 constexpr Seconds LongestWaking(10);               // of the disk that a show lies on
 constexpr Seconds BetweenLooks(0.25);              // at whether shows are still being opened
 constexpr std::chrono::seconds LongestOpening(20); // of shows, when the application quits
+constexpr std::chrono::seconds LongestCancelling(2);
+
+// Notes whether the user works in a window while a show is opened, which then leaves the keyboard there.
+class WorkElsewhere : public QObject {
+public:
+    WorkElsewhere() { qApp->installEventFilter(this); }
+    bool hasBegun() const { return hasBegun_; }
+    bool eventFilter(QObject* receiver, QEvent* event) override {
+        const bool isPress = event->type() == QEvent::KeyPress || event->type() == QEvent::MouseButtonPress;
+        if (isPress && receiver->isWindowType()) hasBegun_ = true;
+        return false;
+    }
+
+private:
+    bool hasBegun_ = false;
+};
 
 QString openingTitle(const QUrl& url) {
     return QStringLiteral("Opening document \"%1\"").arg(ShowPackage(url.toLocalFile()).name());
@@ -56,6 +76,12 @@ void reportOpened(const HYDocument& document, int documentCount) {
 
 } // namespace
 
+struct HYDocumentController::Load {
+    explicit Load(Completion completion) : completion(std::move(completion)) {}
+    const Completion completion;
+    WorkElsewhere work;
+};
+
 HYDocumentController& HYDocumentController::sharedDocumentController() {
     static auto& controller = *new Ref<HYDocumentController>(make<HYDocumentController>());
     return *controller;
@@ -66,10 +92,11 @@ void HYDocumentController::presentFailure(const Ref<HYDocument>&, bool, const Er
     logMessage(QStringLiteral("Error opening document: %1 %2")
                    .arg(error.localizedDescription(), error.localizedRecoverySuggestion()));
     if (!hasDisplay()) return;
-    Alert::forError(error).runModal();
-    // Without any window the application would end now, though nobody has asked for that.
-    const auto& shows = sharedDocumentController();
-    if (shows.loads_ == 0 && shows.documents().isEmpty()) Actions::send("newDocument:");
+    Alert::forError(error).beginSheet(nullptr, [](int, bool) {
+        // Without any window the application would end now, though nobody has asked for that.
+        const auto& shows = sharedDocumentController();
+        if (shows.loads_.empty() && shows.documents().isEmpty()) Actions::send("newDocument:");
+    });
 }
 
 // ---- The list
@@ -87,10 +114,14 @@ Ref<HYDocument> HYDocumentController::documentForURL(const QUrl& url) const {
 }
 
 bool HYDocumentController::isOffAir() const {
-    return loads_ == 0 && std::ranges::none_of(documents(), [](const Ref<HYDocument>& document) {
+    return loads_.empty() && std::ranges::none_of(documents(), [](const Ref<HYDocument>& document) {
                return std::ranges::any_of(document->outputDestinationManager->toArray(),
                                           [](const auto& output) { return output->isActive(); });
            });
+}
+
+bool HYDocumentController::isOnAir() const {
+    return std::ranges::any_of(documents(), [](const auto& document) { return !document->documentCanClose(); });
 }
 
 void HYDocumentController::addDocument(const Ref<HYDocument>& document) {
@@ -108,15 +139,31 @@ void HYDocumentController::removeDocument(const Ref<HYDocument>& document) {
 void HYDocumentController::load(const QString& title, Read read, std::function<void(const Ref<HYDocument>&)> adopt,
                                 Completion completion, const QString& text) {
     requireMainThread();
-    if (++loads_ == 1 && progressWindow && progressWindow->isVisible())
-        NMProgressController::sharedController().beginProgressSheet(title, text, 0, progressWindow);
+    auto& progress = NMProgressController::sharedController();
+    if (loads_.empty() && progressWindow && progressWindow->isVisible())
+        progress.beginProgressSheet(title, text, 0, progressWindow);
     else
-        NMProgressController::sharedController().beginProgress(title, text, 0);
-    const auto finish = [this, adopt, completion](const Result<Ref<HYDocument>>& result) {
-        if (result) runGuarded([&] { adopt(*result); }, "Showing a document");
+        progress.beginProgress(title, text, 0);
+    progress.letCancel([this] { cancelLoading(); });
+    ++readers_;
+    const int number = ++lastLoad_;
+    loads_[number] = std::make_shared<Load>(std::move(completion));
+    const auto finish = [this, adopt, number](const Result<Ref<HYDocument>>& result) {
+        --readers_;
+        const auto found = loads_.find(number);
+        if (found == loads_.end()) { // the user has cancelled it
+            if (result) (*result)->cleanup();
+            return;
+        }
+        const auto load = found->second;
+        if (result) {
+            const QuietOpening leavesKeyboard(load->work.hasBegun());
+            runGuarded([&] { adopt(*result); }, "Showing a document");
+        }
+        loads_.erase(number);
         NMProgressController::sharedController().incrementProgressWithText("");
-        if (--loads_ == 0) NMProgressController::sharedController().endProgress();
-        completion(result.valueOr(nullptr), false, result.error());
+        if (loads_.empty()) NMProgressController::sharedController().endProgress();
+        load->completion(result.valueOr(nullptr), false, result.error());
     };
     Queue::global(Queue::Quality::UserInitiated).async([read, finish] {
         const MainThreadStandIn reader; // nobody else knows the show yet
@@ -125,6 +172,13 @@ void HYDocumentController::load(const QString& title, Read read, std::function<v
         runGuarded([&] { result = read(); }, "Reading a document");
         Queue::main().async([finish, result = std::move(result)] { finish(result); });
     });
+}
+
+// What is being read may hang with its disk, and goes when it comes.
+void HYDocumentController::cancelLoading() {
+    const auto loads = std::exchange(loads_, {});
+    NMProgressController::sharedController().endProgress();
+    for (const auto& [number, load] : loads) load->completion(nullptr, false, {});
 }
 
 void HYDocumentController::run(const Ref<HYDocument>& document, bool display) {
@@ -160,9 +214,11 @@ void HYDocumentController::newDocumentWithTemplateURL(const QUrl& url, std::func
 
 void HYDocumentController::openDocumentWithContentsOfURL(const QUrl& url, bool display, Completion completion) {
     const auto openIt = [=, this] {
-        const auto checked = documentForURL(url) ? OpenableDocument{url} : validateFormatOfDocumentAtURL(url);
-        if (!checked || checked->url.isEmpty()) return completion(nullptr, false, checked.error());
-        open(*checked, display, completion);
+        if (documentForURL(url)) return open({url}, display, completion);
+        validateFormatOfDocumentAtURL(url, [=, this](const Result<OpenableDocument>& checked) {
+            if (!checked || checked->url.isEmpty()) return completion(nullptr, false, checked.error());
+            open(*checked, display, completion);
+        });
     };
     const QString path = url.toLocalFile();
     if (!isFarFile(path)) return dispatch_async_to_main_if_needed(openIt);
@@ -233,7 +289,7 @@ void HYDocumentController::offerRecoveryCopies() {
 void HYDocumentController::offer(QList<RecoveryCopy> copies) {
     if (copies.isEmpty()) return;
     // The windows of shows that are being opened would hide the question.
-    if (loads_ > 0) return Queue::main().after(BetweenLooks, [this, copies] { offer(copies); });
+    if (!loads_.empty()) return Queue::main().after(BetweenLooks, [this, copies] { offer(copies); });
     const RecoveryCopy copy = copies.takeFirst();
     Alert alert = questionAbout(copy);
     logMessage(alert.messageText + ' ' + alert.informativeText);
@@ -248,6 +304,17 @@ void HYDocumentController::offer(QList<RecoveryCopy> copies) {
     });
 }
 
+static Alert questionAboutOlderState(const RecoveryCopy& copy) {
+    Alert alert(
+        QStringLiteral("\"%1\" was saved after these changes were kept.").arg(copy.name()),
+        QStringLiteral("They are of %1. If you open them, that older state takes the place of the open document, "
+                       "with the layers that are live. What was saved stays until you save again.")
+            .arg(QLocale().toString(copy.changed, QLocale::ShortFormat)),
+        {"Cancel", "Open Older State"});
+    alert.style = Alert::Critical;
+    return alert;
+}
+
 void HYDocumentController::openRecoveryCopy(const RecoveryCopy& copy) {
     const auto read = [copy] { return HYDocument::withRecoveryCopy(copy); };
     const auto adopt = [this](const Ref<HYDocument>& document) { run(document, true); };
@@ -255,8 +322,17 @@ void HYDocumentController::openRecoveryCopy(const RecoveryCopy& copy) {
         load(openingTitle(QUrl::fromLocalFile(copy.name())), read, adopt, presentFailure);
     else if (const auto stored = documentForURL(copy.document); !stored)
         loadOnce(copy.document, read, adopt, presentFailure);
-    else if (stored->canCloseDocument())
-        replace(stored, read, presentFailure);
+    else {
+        const auto takePlace = [=, this] {
+            stored->canCloseDocument([=, this](bool mayClose) {
+                if (mayClose && !stored->isClosed()) replace(stored, read, presentFailure);
+            });
+        };
+        if (stored->saver().fingerprint() == copy.fingerprint) return takePlace();
+        stored->questions().ask(questionAboutOlderState(copy), [takePlace](int answer) {
+            if (answer == Alert::SecondButton) takePlace();
+        });
+    }
 }
 
 void HYDocumentController::warnOfSameIdentifier(const HYDocument& document) const {
@@ -285,10 +361,25 @@ void HYDocumentController::replace(const Ref<HYDocument>& document, Read read, C
 
 // ---- Closing
 
-bool HYDocumentController::reviewUnsavedDocuments() {
+void HYDocumentController::reviewUnsavedDocuments(HYDocument::Answer then) {
     requireMainThread();
-    return std::ranges::all_of(documents(),
-                               [](const Ref<HYDocument>& document) { return document->canCloseDocument(); });
+    review({}, then);
+}
+
+void HYDocumentController::review(const QList<Ref<HYDocument>>& settled, const HYDocument::Answer& then) {
+    for (const auto& document : documents()) {
+        document->commands()->finalizeUserInput();
+        if (settled.contains(document) || !document->hasToAskBeforeClosing()) continue;
+        document->showWindows(); // with the question
+        return document->canCloseDocument(
+            [=, this](bool mayClose) {
+                // The user works on meanwhile: one that was saved may have changed again when the last one is answered.
+                const bool isSettled = document->hasToAskBeforeClosing();
+                mayClose ? review(isSettled ? settled + QList{document} : settled, then) : then(false);
+            },
+            true);
+    }
+    then(true);
 }
 
 void HYDocumentController::keepChanges() {
@@ -305,9 +396,10 @@ void HYDocumentController::stopAllOutputs() {
 
 void HYDocumentController::closeAllDocuments() {
     requireMainThread();
-    const QDeadlineTimer end(LongestOpening);
-    if (loads_ > 0) Queue::main().after(LongestOpening, [] {}); // wakes the loop
-    while (loads_ > 0 && !end.hasExpired())
+    const auto longest = loads_.empty() ? LongestCancelling : LongestOpening;
+    const QDeadlineTimer end(longest);
+    if (readers_ > 0) Queue::main().after(longest, [] {}); // wakes the loop
+    while (readers_ > 0 && !end.hasExpired())
         QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
     for (const auto& document : documents()) document->close();
 }

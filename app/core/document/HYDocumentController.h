@@ -3,6 +3,7 @@
 #include "app/core/document/HYDocument.h"
 
 #include <QUrl>
+#include <map>
 
 namespace vela {
 
@@ -14,7 +15,8 @@ class HYDocumentController : public Object {
     ListProperty<Ref<HYDocument>> documents_{this, "documents"};
 
 public:
-    // Called once, on the main thread. With neither document nor error when the user has decided against it.
+    // Called once, on the main thread. With neither document nor error when the user has decided against it or
+    // cancelled.
     using Completion = std::function<void(const Ref<HYDocument>& document, bool wasAlreadyOpen, const Error& error)>;
     // The completion for what the user has asked for: it tells of a failure.
     static void presentFailure(const Ref<HYDocument>& document, bool wasAlreadyOpen, const Error& error);
@@ -28,6 +30,8 @@ public:
     Ref<HYDocument> documentForURL(const QUrl& url) const;
     // No show is being opened, and no output of any runs or starts.
     bool isOffAir() const;
+    // Any show or output runs.
+    bool isOnAir() const;
     void addDocument(const Ref<HYDocument>& document);
     void removeDocument(const Ref<HYDocument>& document);
 
@@ -46,14 +50,14 @@ public:
     // Reads the show's file into a new document, which takes its place. When that fails, the show runs on untouched.
     void revertDocument(const Ref<HYDocument>& document, Completion completion);
 
-    // Asks about each show that is edited or on air. False when the user wants to stay.
-    bool reviewUnsavedDocuments();
+    // Asks about each show that is edited or on air, one after the other; `then` hears whether the user wants to go.
+    void reviewUnsavedDocuments(HYDocument::Answer then);
     // For an end without a question: what is not saved is kept for the next launch.
     void keepChanges();
     // For quitting: no output runs or starts any more, and it waits until all that they wrote is closed, also for
     // shows that were closed a moment ago.
     void stopAllOutputs();
-    // Without a question. Waits for those that are being read.
+    // Without a question. Waits for those that are being read, but not for long when the user has cancelled that.
     void closeAllDocuments();
 
     // The latest first.
@@ -66,7 +70,10 @@ private:
     // Shows the progress while `read` runs in the background; `adopt` gets a document before anybody else does.
     void load(const QString& title, Read read, std::function<void(const Ref<HYDocument>&)> adopt, Completion completion,
               const QString& text = QStringLiteral("Opening document…"));
+    void cancelLoading();
     void run(const Ref<HYDocument>& document, bool display);
+    // The given ones were asked about, and the user lets go of what is still unsaved or on air in them.
+    void review(const QList<Ref<HYDocument>>& settled, const HYDocument::Answer& then);
     void open(const OpenableDocument& checked, bool display, Completion completion);
     // Asks about these copies, one after the other.
     void offer(QList<RecoveryCopy> copies);
@@ -78,7 +85,9 @@ private:
     void warnOfSameIdentifier(const HYDocument& document) const;
     void setRecentDocuments(const QStringList& paths);
 
-    int loads_ = 0;
+    struct Load;
+    std::map<int, std::shared_ptr<Load>> loads_;    // those for which the user waits, by number
+    int lastLoad_ = 0, readers_ = 0;                // who was cancelled still reads
     QHash<QString, QList<Completion>> alsoWaiting_; // by the path of a package that is being read
 };
 

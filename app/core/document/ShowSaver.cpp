@@ -4,6 +4,7 @@
 #include "app/core/document/HYDocumentController.h"
 #include "app/core/document/ShowChanges.h"
 #include "app/core/document/ShowGatherer.h"
+#include "app/core/document/ShowQuestions.h"
 #include "app/core/document/ShowRecovery.h"
 #include "app/core/show/HYShowController.h"
 #include "app/core/show/HYShowMetadata.h"
@@ -20,12 +21,12 @@ namespace {
 constexpr Seconds BetweenLooks(0.1), BetweenMoves(1);
 constexpr auto LongestStandstill = std::chrono::seconds(10);
 
-bool mayReplaceOtherChanges(const QString& name) {
+Alert questionAboutOtherChanges(const QString& name) {
     Alert alert(QStringLiteral("The document \"%1\" has been changed by another program.").arg(name),
                 "If you save now, those changes are lost. To keep both, cancel and choose Save As.",
                 {"Cancel", "Save Anyway"});
     alert.style = Alert::Critical;
-    return alert.runModal() == Alert::SecondButton;
+    return alert;
 }
 
 void reportLostPasswords(const Error& error) {
@@ -114,11 +115,7 @@ void ShowSaver::write(const SaveRef& save) {
             const bool isStale = stored.error().is(PosixErrorDomain, ESTALE);
             if (isStale && save->isAgain) return end(save, {}); // somebody else has saved since, with that film
             if (isStale && save->isInPlace && save->contents.replacedShow != fingerprint_) return write(save);
-            if (isStale && save->isInPlace) {
-                save->isInPlace = false; // now it may replace whatever is there
-                const bool goesOn = !document->isClosed() && mayReplaceOtherChanges(save->package.name());
-                return goesOn ? write(save) : end(save, posixError(ECANCELED, save->package.path()));
-            }
+            if (isStale && save->isInPlace) return askAboutOtherChanges(save);
             if (stored && isShowsOwn && !document->isClosed()) adopt(*save, fingerprint, opened);
             end(save, stored);
         });
@@ -130,6 +127,19 @@ const Queue& ShowSaver::queueFor(const Save& save) {
     Queue& queue = queues_[save.package.path()];
     if (!queue) queue = Queue(QStringLiteral("Saving"), Queue::Serial, Queue::Quality::UserInitiated);
     return queue;
+}
+
+void ShowSaver::askAboutOtherChanges(const SaveRef& save) {
+    const auto document = refOf(&document_);
+    save->isInPlace = false; // now it may replace whatever is there
+    stopProgress();          // it stands still, and would lie over the question
+    const auto answered = [this, document, save](int answer) {
+        if (saves_.empty() || saves_.front() != save) return; // it was given up
+        const bool goesOn = !document->isClosed() && answer == Alert::SecondButton;
+        goesOn ? write(save) : end(save, posixError(ECANCELED, save->package.path()));
+    };
+    document->isClosed() ? answered(0)
+                         : document->questions().ask(questionAboutOtherChanges(save->package.name()), answered);
 }
 
 void ShowSaver::gather(Save& save) {
@@ -193,10 +203,7 @@ void ShowSaver::end(SaveRef save, const Result<void>& result) {
         over = std::exchange(awaiting_, {});
         copiesTimer_ = {};
     }
-    if (!isSaving()) {
-        progressTimer_ = {};
-        document->savingProgress = HYDocument::NotSaving;
-    }
+    if (!isSaving()) stopProgress();
     document->recovery().update();
     if (!saves_.empty()) begin(saves_.front()); // first, as a completion may ask the user or save once more
     if (isOver) over.push_back(save);
@@ -260,6 +267,11 @@ void ShowSaver::leavePackages() {
 void ShowSaver::showProgress() {
     const qint64 total = progress_->total;
     document_.savingProgress = total > 0 ? std::min(1.0, double(progress_->copied) / double(total)) : 0;
+}
+
+void ShowSaver::stopProgress() {
+    progressTimer_ = {};
+    document_.savingProgress = HYDocument::NotSaving;
 }
 
 bool ShowSaver::finishWriting() {

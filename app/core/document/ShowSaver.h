@@ -59,6 +59,7 @@ private:
     void append(Save save);
     void begin(const SaveRef& save);
     void write(const SaveRef& save);
+    void askAboutOtherChanges(const SaveRef& save);
     void gather(Save& save);
     void gatherAgain(Save& save) const;
     void adopt(const Save& save, const QByteArray& fingerprint, std::shared_ptr<OpenPackage> opened);
@@ -68,6 +69,7 @@ private:
     void followPackage();
     void showProgress();
     const Queue& queueFor(const Save& save);
+    void stopProgress();
 
     HYDocument& document_;
     QHash<QString, Queue> queues_;  // by the paths of packages, so that nobody waits for another's disk

@@ -8,12 +8,47 @@
 
 #include <QFileInfo>
 #include <QRandomGenerator>
+#include <algorithm>
+#include <mutex>
+#include <vector>
 
 namespace vela {
 
 Show::Show() : undo(make<DocumentUndo>()) {}
 
-Show::~Show() = default;
+namespace {
+
+// Those that were never saved are told apart by a number. The one that is free first is taken when a name is asked for.
+class UntitledShows {
+public:
+    static UntitledShows& shared() {
+        static auto& shared = *new UntitledShows; // shows may end after the statics
+        return shared;
+    }
+    int numberOf(const Show* show) {
+        const std::lock_guard lock(mutex_);
+        const auto found = std::ranges::find(shows_, show);
+        const auto place = found != shows_.end() ? found : std::ranges::find(shows_, none);
+        if (place == shows_.end()) return shows_.push_back(show), int(shows_.size());
+        *place = show;
+        return int(place - shows_.begin()) + 1;
+    }
+    void remove(const Show* show) {
+        const std::lock_guard lock(mutex_);
+        std::ranges::replace(shows_, show, none);
+    }
+
+private:
+    static constexpr const Show* none = nullptr;
+    std::mutex mutex_;
+    std::vector<const Show*> shows_;
+};
+
+} // namespace
+
+Show::~Show() {
+    UntitledShows::shared().remove(this);
+}
 
 void Show::setup() {
     showController = make<HYShowController>(refOf(this));
@@ -30,7 +65,9 @@ int Show::newUniqueIdentifier() {
 
 QString Show::nameOfFile() const {
     const QString name = QFileInfo(fileURL().adjusted(QUrl::StripTrailingSlash).toLocalFile()).completeBaseName();
-    return name.isEmpty() ? QStringLiteral("Untitled") : name;
+    if (!name.isEmpty()) return UntitledShows::shared().remove(this), name;
+    const int number = UntitledShows::shared().numberOf(this);
+    return number == 1 ? QStringLiteral("Untitled") : QStringLiteral("Untitled %1").arg(number);
 }
 
 QSize Show::videoSize() const {

@@ -39,7 +39,9 @@ void warnOfOutdatedPlugIns() {
     logMessage("An outdated virtual camera plugin was detected!");
     Alert alert(title, text, {"Open Preferences", "Cancel"});
     alert.style = Alert::Informational;
-    if (alert.runModal() == Alert::FirstButton) selectPrefPane("HYPrefsExtensions");
+    alert.beginSheet(nullptr, [](int response, bool) {
+        if (response == Alert::FirstButton) selectPrefPane("HYPrefsExtensions");
+    });
 }
 
 const bool provided = LaunchSteps::provide("VirtualDevicePlugIns", warnOfOutdatedPlugIns);

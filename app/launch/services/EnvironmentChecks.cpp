@@ -28,7 +28,9 @@ void offerToEndSystemDebugMode() {
         "The application was launched with the system's global debug menu enabled.\n\nIf this was not intentional, "
         "you can disable debug mode now.",
         {"Disable", "Cancel"});
-    if (alert.runModal() == Alert::FirstButton) UserDefaults::standard().remove(debugMode);
+    alert.beginSheet(nullptr, [](int response, bool) {
+        if (response == Alert::FirstButton) UserDefaults::standard().remove(debugMode);
+    });
 }
 
 void checkLogLevels() {
@@ -42,7 +44,9 @@ void checkLogLevels() {
                 {"OK", "Open Preferences"});
     alert.style = Alert::Informational;
     alert.cancelButton = 0;
-    if (alert.runModal() == Alert::SecondButton) selectPrefPane("HYPrefsDebug");
+    alert.beginSheet(nullptr, [](int response, bool) {
+        if (response == Alert::SecondButton) selectPrefPane("HYPrefsDebug");
+    });
 }
 
 } // namespace vela

@@ -134,7 +134,7 @@ void NMSoftwareUpdateController::tell(const Result<std::optional<SoftwareUpdate>
     Alert alert = update ? Alert(QStringLiteral("%1 is up to date.").arg(product), versionString())
                          : Alert("The server could not be asked for updates.", update.error().localizedDescription());
     alert.style = Alert::Informational;
-    alert.runModal();
+    alert.beginSheet(nullptr, [](int, bool) {});
 }
 
 } // namespace vela

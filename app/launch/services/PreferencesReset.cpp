@@ -20,10 +20,12 @@ QByteArray programToRelaunch; // empty unless the user has asked for it
 void resetVelacast() {
     Alert alert("Do you want to delete all preferences for velaCast and restart it?", {}, {"OK", "Cancel"});
     if (alert.runModal() != Alert::FirstButton) return;
-    if (!mayQuit()) return;
-    programToRelaunch = QFile::encodeName(QCoreApplication::applicationFilePath());
-    LaunchSteps::provide("WipePreferences", [] { UserDefaults::standard().removeAll(); });
-    HYAppDelegate::shared()->quit();
+    mayQuit([](bool may) {
+        if (!may) return;
+        programToRelaunch = QFile::encodeName(QCoreApplication::applicationFilePath());
+        LaunchSteps::provide("WipePreferences", [] { UserDefaults::standard().removeAll(); });
+        HYAppDelegate::shared()->quit();
+    });
 }
 
 const bool added = addMenuEntry({"velaCast", 21, "Reset Preferences…", "resetVelacast:"},

@@ -218,17 +218,18 @@ TEST(LaunchSteps, AllThatServeAStepRunAlthoughOneFails) {
     EXPECT_EQ(done, QStringList({"first", "failing", "last"}));
 }
 
-TEST(LaunchSteps, TheUserIsAskedOnceBeforeQuitting) {
-    static int asked = 0;
-    static bool wantsToStay = true;
-    addQuitReview([] {
-        const bool again = wantsToStay && ++asked < 5 && mayQuit(); // Control-Q instead of an answer
-        return !wantsToStay || again;
-    });
-    EXPECT_FALSE(mayQuit());
-    EXPECT_EQ(asked, 1);
-    wantsToStay = false;
-    EXPECT_TRUE(mayQuit());
+TEST(LaunchSteps, TheUserIsAskedOnceBeforeQuittingWhoeverWantsToKnow) {
+    static QList<QuitAnswer> asked;
+    addQuitReview([](QuitAnswer then) { asked.append(std::move(then)); });
+    for (const bool may : {false, true}) {
+        QList<bool> heard;
+        for (int i = 0; i < 2; ++i)
+            mayQuit([&](bool answer) { heard.append(answer); }); // Control-Q instead of an answer
+        ASSERT_EQ(asked.size(), 1);
+        EXPECT_TRUE(heard.isEmpty());
+        asked.takeFirst()(may);
+        EXPECT_EQ(heard, QList<bool>({may, may}));
+    }
 }
 
 } // namespace

@@ -26,14 +26,11 @@ protected:
     void SetUp() override { before_ = Alert::setAnswerer({}); }
     void TearDown() override { Alert::setAnswerer(before_); }
 
-    // Looks at the next modal alert, then closes it.
-    static Timer whenShown(std::function<void(QWidget&)> look) {
-        return Timer(Queue::main(), Seconds(0.05), [look] {
-            if (QWidget* alert = QApplication::activeModalWidget()) {
-                look(*alert);
-                alert->close();
-            }
-        });
+    // The alert that stands by itself.
+    static QWidget* alert() {
+        for (QWidget* each : QApplication::topLevelWidgets())
+            if (each->isVisible() && each->objectName() == "alert") return each;
+        return nullptr;
     }
 
 private:
@@ -47,14 +44,12 @@ TEST_F(Messages, SeveralErrorsStandInATable) {
                      {{ErrorDescriptionKey, "The recording \"Evening Show\" could not be written."},
                       {ErrorFailureReasonKey, "The disk is full."},
                       {ErrorRecoverySuggestionKey, "Free some space, or choose another folder for recordings."}});
-    int rows = 0;
-    auto timer = whenShown([&](QWidget& alert) {
-        testing::checkPictures(alert, "errors");
-        rows = alert.findChild<QListView*>()->model()->rowCount();
-    });
     HYErrorController::sharedErrorController().displayError(
         HYError::errorWithUnderlyingErrors({unknownSource, disk, unknownSource}));
-    EXPECT_EQ(rows, 3);
+    ASSERT_TRUE(alert());
+    testing::checkPictures(*alert(), "errors");
+    EXPECT_EQ(alert()->findChild<QListView*>()->model()->rowCount(), 3);
+    alert()->close();
 }
 
 TEST_F(Messages, TheTableAlsoStandsOnAWindow) {
@@ -100,7 +95,7 @@ TEST_F(Messages, ASuppressedErrorStaysAway) {
     EXPECT_EQ(shown, 2);
 }
 
-TEST_F(Messages, ProgressStaysWithinItsBoundsAndBlocksOtherWindows) {
+TEST_F(Messages, ProgressStaysWithinItsBoundsAndHoldsUpNobody) {
     auto& progress = NMProgressController::sharedController();
     progress.beginProgress("Opening \"Evening Show\"", "Loading sources…", 98);
     progress.incrementProgressByValue(5);
@@ -112,9 +107,13 @@ TEST_F(Messages, ProgressStaysWithinItsBoundsAndBlocksOtherWindows) {
     std::thread([&] { progress.incrementProgressWithText("Loading layers…"); }).join();
     EXPECT_TRUE(testing::spinUntil([&] { return progress.progress() == 1; }));
     EXPECT_EQ(progress.window()->findChild<QProgressBar*>()->value(), 250);
-    EXPECT_EQ(QApplication::activeModalWidget(), progress.window());
+    EXPECT_EQ(QApplication::activeModalWidget(), nullptr);
     EXPECT_FALSE(progress.window()->close()) << "the user cannot end it";
+    int cancelled = 0;
+    progress.letCancel([&] { ++cancelled; });
     testing::checkPictures(*progress.window(), "progress");
+    for (int i = 0; i < 2; ++i) EXPECT_FALSE(progress.window()->close());
+    EXPECT_TRUE(testing::spinUntil([&] { return cancelled == 1; }));
     progress.endProgress();
     EXPECT_FALSE(progress.isVisible());
     EXPECT_EQ(QApplication::activeModalWidget(), nullptr);

@@ -131,7 +131,7 @@ void HYDocumentTemplateManager::importTemplateWithAlertConformation(const QUrl& 
                          "The file " + name + " could not be imported.\n" + copy.error().localizedDescription());
         alert.icon = imageNamed("velaCastTemplate");
         if (copy) alert.style = Alert::Informational;
-        alert.runModal();
+        alert.beginSheet(nullptr, [](int, bool) {});
     });
 }
 

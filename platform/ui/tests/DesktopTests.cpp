@@ -16,6 +16,8 @@
 #include <QDialogButtonBox>
 #include <QDir>
 #include <QFileDialog>
+#include <QLabel>
+#include <QLineEdit>
 #include <QListView>
 #include <QPushButton>
 #include <QTemporaryDir>
@@ -94,6 +96,62 @@ TEST(FilePanels, AskAboutTheVeryPathThatWillBeWritten) {
     });
     EXPECT_EQ(panel.runModal(), folder.filePath("Episode 3.1.hyshow"));
     EXPECT_TRUE(wasAsked);
+    setHasDisplay(false);
+}
+
+// Names as people type them.
+TEST(FilePanels, SaveWhatIsTypedOrSayWhyNot) {
+    setHasDisplay(true);
+    QTemporaryDir folder;
+    const struct {
+        QString typed, saved, told;
+    } cases[] = {{"Ende \"gut\"*", "Ende \"gut\"*.hyshow", ""},
+                 {"AC/DC Night", "", "There is no folder \"AC\"."},
+                 {QString(250, 'x'), "", "This name is too long."}};
+    std::optional<QString> chosen;
+    for (const auto& each : cases) {
+        chosen.reset();
+        QWidget window;
+        window.show();
+        SavePanel panel;
+        panel.folder = folder.path();
+        panel.allowedTypes = {"hyshow"};
+        panel.begin(&window, [&](const QString& path) { chosen = path; });
+        auto* dialog = window.findChild<QFileDialog*>();
+        QTest::keyClicks(dialog->findChild<QLineEdit*>("fileNameEdit"), each.typed);
+        QApplication::processEvents();
+        dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
+        if (const auto* alert = dialog->findChild<QWidget*>("alert"))
+            EXPECT_EQ(alert->findChild<QLabel*>("alertMessage")->text().remove(QChar(0x200b)), each.told);
+        else
+            EXPECT_EQ(chosen.value_or("nothing"), folder.filePath(each.saved));
+        EXPECT_EQ(chosen.has_value(), each.told.isEmpty());
+        dialog->close();
+    }
+    setHasDisplay(false);
+}
+
+TEST(FilePanels, ChooseFilesInAFolderWhosePathWasTyped) {
+    setHasDisplay(true);
+    QTemporaryDir folder;
+    QDir(folder.path()).mkdir("films");
+    QFile(folder.filePath("films/a.mov")).open(QFile::WriteOnly);
+    std::optional<QStringList> chosen;
+    QWidget window;
+    window.show();
+    OpenPanel panel;
+    panel.folder = folder.path();
+    panel.allowsMultipleSelection = true;
+    panel.begin(&window, [&](const QStringList& paths) { chosen = paths; });
+    auto* dialog = window.findChild<QFileDialog*>();
+    auto* name = dialog->findChild<QLineEdit*>("fileNameEdit");
+    QTest::keyClicks(name, folder.filePath("films"));
+    QTest::keyClick(name, Qt::Key_Return);
+    auto* files = dialog->findChild<QListView*>("listView");
+    ASSERT_TRUE(testing::spinUntil([&] { return files->model()->rowCount(files->rootIndex()) == 1; }));
+    files->setCurrentIndex(files->model()->index(0, 0, files->rootIndex()));
+    dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Open)->click();
+    EXPECT_EQ(chosen, QStringList(folder.filePath("films/a.mov")));
     setHasDisplay(false);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+class QDialog;
 class QWidget;
 
 namespace vela {
@@ -7,5 +8,25 @@ namespace vela {
 // Asks the window manager to keep an ordinary window above that of its parent. The toolkit does so only for dialogs and
 // tools, which many desktops don't let fill the screen. Where there is no X server to ask, nothing happens.
 void keepAboveParent(QWidget* window);
+
+// Shows a dialog on the window that it belongs to, which alone waits for it. Who works in another window keeps the
+// keyboard, and the desktop marks the one that waits.
+void openSheet(QDialog* sheet);
+
+// Keeps a window that belongs to no other above whichever one the user works in, and leaves that one the keyboard unless
+// told otherwise. Before it is shown.
+void keepInFront(QWidget* window, bool leavesKeyboard = true);
+
+// While one is alive, windows that open leave the keyboard to the one that has it, and come up behind that.
+class QuietOpening {
+public:
+    explicit QuietOpening(bool isWanted = true);
+    ~QuietOpening();
+    QuietOpening(const QuietOpening&) = delete;
+    static bool isWanted();
+
+private:
+    const bool before_;
+};
 
 } // namespace vela

@@ -19,10 +19,7 @@ void show(Alert& alert, const QString& suppressionKey, const HYErrorController::
     auto remember = [setting](bool isSuppressed) {
         if (isSuppressed) UserDefaults::standard().setValue(setting, true);
     };
-    QWidget* window = modalFor ? modalFor() : nullptr;
-    if (window) return alert.beginSheet(window, [remember](int, bool isSuppressed) { remember(isSuppressed); });
-    alert.runModal();
-    remember(alert.isSuppressed);
+    alert.beginSheet(modalFor ? modalFor() : nullptr, [remember](int, bool isSuppressed) { remember(isSuppressed); });
 }
 
 } // namespace

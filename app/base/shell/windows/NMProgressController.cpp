@@ -3,10 +3,11 @@
 #include "platform/threads/MainThread.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Labels.h"
+#include "platform/ui/windows/Stacking.h"
 
 #include <QLabel>
 #include <QProgressBar>
-#include <QScreen>
+#include <QPushButton>
 #include <QVBoxLayout>
 
 namespace vela {
@@ -45,6 +46,11 @@ QWidget* NMProgressController::loadWindow() {
         column->addWidget(part);
     titleTextField_->setTextFormat(Qt::PlainText);
     titleTextField_->setWordWrap(true);
+    cancelButton_ = new QPushButton("Cancel");
+    cancelButton_->setShortcut(Qt::Key_Escape);
+    cancelButton_->hide();
+    QObject::connect(cancelButton_, &QPushButton::clicked, window, [window] { window->close(); });
+    column->addWidget(cancelButton_, 0, Qt::AlignRight);
     window->setFixedWidth(width);
     return window;
 }
@@ -63,19 +69,36 @@ void NMProgressController::beginProgressSheet(const QString& title, const QStrin
     const bool isSheet = forWindow && forWindow->isVisible();
     setup(title, text, initialValue, isSheet);
     if (!hasDisplay()) return;
-    if (isSheet)
-        beginSheet(forWindow);
-    else
-        showWindow();
+    if (!isSheet) return showByItself();
+    beginSheet(forWindow);
     showNow();
 }
 
 void NMProgressController::beginProgress(const QString& title, const QString& text, double initialValue) {
     setup(title, text, initialValue, true);
-    if (isVisible()) return showNow();
-    window()->setWindowModality(Qt::ApplicationModal);
-    showWindow();
+    if (hasDisplay()) showByItself();
+}
+
+void NMProgressController::showByItself() {
+    if (!isVisible()) {
+        keepInFront(window());
+        const QuietOpening leavesKeyboard;
+        showWindow();
+    }
     showNow();
+}
+
+void NMProgressController::letCancel(std::function<void()> cancel) {
+    window();
+    cancel_ = std::move(cancel);
+    cancelButton_->setVisible(cancel_ != nullptr);
+    window()->adjustSize();
+}
+
+// Whoever closes it wants what it is about to end.
+bool NMProgressController::windowShouldClose() {
+    if (!isEnding_ && cancel_) Queue::main().async(std::exchange(cancel_, {}));
+    return isEnding_;
 }
 
 // The main thread may be busy with what the progress is about, so nothing waits for the event loop.
@@ -91,7 +114,7 @@ void NMProgressController::endProgress() {
         isEnding_ = true;
         close();
         isEnding_ = false;
-        window()->setWindowModality(Qt::NonModal);
+        letCancel({});
     });
 }
 

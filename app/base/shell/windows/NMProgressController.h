@@ -4,6 +4,7 @@
 
 class QLabel;
 class QProgressBar;
+class QPushButton;
 
 namespace vela {
 
@@ -13,10 +14,13 @@ class NMProgressController : public WindowController {
 public:
     static NMProgressController& sharedController();
 
-    // On that window when it is visible, else as a window of its own, without the title.
+    // On that window, which waits for it, when it is visible; else as below, without the title.
     void beginProgressSheet(const QString& title, const QString& text, double initialValue, QWidget* forWindow);
-    // Blocks all other windows. Called again before the end it only changes texts and value.
+    // As a window of its own, which holds up no other and leaves the keyboard where it is. Called again before the end
+    // it only changes texts and value.
     void beginProgress(const QString& title, const QString& text, double initialValue);
+    // Offers a button "Cancel" until the end.
+    void letCancel(std::function<void()> cancel);
     void endProgress();
 
     void incrementProgress() { incrementProgressByValue(1); }
@@ -31,13 +35,16 @@ public:
 
 protected:
     QWidget* loadWindow() override;
-    bool windowShouldClose() override { return isEnding_; } // not the user, who would get at what is not ready
+    bool windowShouldClose() override;
 
 private:
     void setup(const QString& title, const QString& text, double value, bool showsTitle);
+    void showByItself();
     void showNow();
     QLabel *titleTextField_ = nullptr, *progressTextField_ = nullptr;
     QProgressBar* progressBar_ = nullptr;
+    QPushButton* cancelButton_ = nullptr;
+    std::function<void()> cancel_;
     bool isEnding_ = false;
     std::atomic<double> value_ = 0, maximum_ = 100; // set by the main thread
 };

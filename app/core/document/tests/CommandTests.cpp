@@ -194,9 +194,9 @@ TEST_F(Commands, ClosingAsksAndQuittingWaitsForWhatIsWritten) {
         ASSERT_TRUE(records(*output));
     }
     answers = {"Continue Show", "Close Document", "Don't Save"};
-    EXPECT_FALSE(closed->requestClose());
+    EXPECT_FALSE(closes(closed));
     EXPECT_TRUE(first->isLive());
-    EXPECT_TRUE(closed->requestClose());
+    EXPECT_TRUE(closes(closed));
 
     LaunchSteps::run(LaunchSteps::ShouldTerminate);
     EXPECT_TRUE(first->reel->isClosed && second->reel->isClosed);

@@ -79,6 +79,23 @@ struct DocumentTest : ::testing::Test {
         show->close();
     }
 
+    // What the show's handlers hear when the user was asked and all is saved.
+    static bool answerOf(const std::function<void(HYDocument::Answer)>& begin) {
+        const auto answer = std::make_shared<std::optional<bool>>();
+        begin([answer](bool heard) { *answer = heard; });
+        if (!spinUntil([&] { return answer->has_value(); }, 120000)) qFatal("The show does not answer.");
+        return **answer;
+    }
+    static bool saves(const Ref<HYDocument>& show, HYDocument::SaveOperation operation = HYDocument::Save) {
+        return answerOf([&](auto then) { show->saveDocument(operation, then); });
+    }
+    static bool mayClose(const Ref<HYDocument>& show) {
+        return answerOf([&](auto then) { show->canCloseDocument(then); });
+    }
+    static bool closes(const Ref<HYDocument>& show) {
+        return answerOf([&](auto then) { show->requestClose(then); });
+    }
+
     static void endTurn() {
         bool isOver = false;
         Queue::main().async([&] { isOver = true; });

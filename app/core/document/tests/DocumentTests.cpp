@@ -1,5 +1,6 @@
 #include "DocumentTest.h"
 #include "app/base/shell/errors/HYError.h"
+#include "app/base/shell/windows/NMProgressController.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/document/DriftLog.h"
 #include "platform/data/UserDefaults.h"
@@ -194,11 +195,50 @@ TEST_F(Documents, ClosingAsksWhatItMust) {
         if (each.isOnAir) show->startShow();
         asked.clear();
         answers = each.answers;
-        EXPECT_EQ(show->requestClose(), each.closes);
+        EXPECT_EQ(closes(show), each.closes);
         EXPECT_EQ(asked.size(), each.answers.size());
         EXPECT_EQ(controller.documents.contains(show), !each.closes);
         show->close();
     }
+}
+
+TEST_F(Documents, QuittingAsksAboutEachShowUntilNothingIsLeftToAsk) {
+    const auto first = blank(), second = blank(), clean = blank();
+    const auto mayQuit = [&](const QStringList& given) {
+        asked.clear();
+        answers = given;
+        return answerOf([&](auto then) { controller.reviewUnsavedDocuments(then); });
+    };
+    EXPECT_TRUE(mayQuit({}));
+    for (const auto& show : {first, second}) show->remoteDataStore = QVariantMap{{"words", "before"}};
+    EXPECT_FALSE(mayQuit({"Don't Save", "Cancel"}));
+    EXPECT_TRUE(mayQuit({"Don't Save", "Don't Save"}));
+    EXPECT_EQ(asked.size(), 2);
+
+    // The user goes on working in a show that was saved, while the next one is asked about.
+    chosenPath = path;
+    const auto token = first->undo->isEdited.observe(first.get(), [&](bool isEdited) {
+        if (!isEdited && asked.size() == 1)
+            Queue::main().async([first] { first->remoteDataStore = QVariantMap{{"words", "meanwhile"}}; });
+    });
+    EXPECT_FALSE(mayQuit({"Save…", "Cancel"}));
+    EXPECT_EQ(asked.last(), "Do you want to save the changes made to the document \"News\"?");
+    EXPECT_EQ(controller.documents().size(), 3);
+}
+
+TEST_F(Documents, OpeningCanBeCancelledAndBegunAnew) {
+    storeNewsShow();
+    int heard = 0;
+    controller.openDocumentWithContentsOfURL(url, false,
+                                             [&](const Ref<HYDocument>& document, bool, const Error& failure) {
+                                                 ++heard;
+                                                 EXPECT_FALSE(document || failure);
+                                             });
+    NMProgressController::sharedController().close();
+    ASSERT_TRUE(spinUntil([&] { return heard == 1; }));
+    EXPECT_TRUE(shows(*open(path), Qt::blue));
+    EXPECT_EQ(heard, 1);
+    EXPECT_EQ(controller.documents().size(), 1);
 }
 
 TEST_F(Documents, SwitchingRemovingUndoingAndSavingGoOnAir) {

@@ -62,7 +62,7 @@ TEST_F(Recovery, WhatWasNotSavedComesBackWithItsMedia) {
     EXPECT_TRUE(RecoveryCopy::left().isEmpty()); // it is in use again
     EXPECT_TRUE(show->sourceRepository->sourceForIdentifier(added->identifier()));
 
-    ASSERT_TRUE(show->saveDocument());
+    ASSERT_TRUE(saves(show));
     EXPECT_EQ(QDir(path + "/Files").entryList(QDir::Files).size(), 3);
     EXPECT_FALSE(stored(path).contains("recoveryCopy"));
     EXPECT_FALSE(show->recovery().keep());
@@ -85,6 +85,26 @@ TEST_F(Recovery, TakesThePlaceOfTheStoredShowThatWasOpenedMeanwhile) {
     EXPECT_EQ(controller.documents().first()->showController->showMetadata->title(), "Changed");
 }
 
+TEST_F(Recovery, TakesThePlaceOfALaterSaveOnlyAfterAQuestion) {
+    storeNewsShow();
+    auto show = open(path);
+    show->showController->showMetadata->title = "Changed";
+    ASSERT_TRUE(show->recovery().keep());
+    show->close();
+    show = open(path);
+    show->showController->showMetadata->title = "Later";
+    ASSERT_TRUE(saves(show));
+    endTurn();
+    for (const QString answer : {"Cancel", "Open Older State"}) {
+        answers = {"Open", answer};
+        setHasDisplay(true);
+        controller.offerRecoveryCopies();
+        setHasDisplay(false);
+        EXPECT_EQ(spinUntil([&] { return show->isClosed(); }, answer == "Cancel" ? 300 : 60000), answer != "Cancel");
+    }
+    EXPECT_EQ(controller.documents().first()->showController->showMetadata->title(), "Changed");
+}
+
 TEST_F(Recovery, WhatNobodyWantsGoesWithItsMedia) {
     auto show = newsShow();
     const QString media = mediaFolder(*show);
@@ -98,7 +118,7 @@ TEST_F(Recovery, WhatNobodyWantsGoesWithItsMedia) {
     show = newsShow();
     show->recovery().update();
     answers = {"Don't Save"};
-    EXPECT_TRUE(show->requestClose());
+    EXPECT_TRUE(closes(show));
     show = nullptr;
     endTurn();
     EXPECT_TRUE(RecoveryCopy::left().isEmpty());

@@ -61,7 +61,7 @@ TEST_F(Saving, APackageHasItsFixedFiles) {
     ASSERT_TRUE(shows(*show, Qt::blue));
     EXPECT_TRUE(show->isDocumentEdited());
     chosenPath = folder.filePath("News");
-    ASSERT_TRUE(show->saveDocument());
+    ASSERT_TRUE(saves(show));
     EXPECT_FALSE(show->isDocumentEdited());
     EXPECT_EQ(show->showController->showMetadata->title(), "News");
     EXPECT_EQ(controller.recentDocumentURLs().value(0), url);
@@ -173,12 +173,12 @@ TEST_F(Saving, NoShowIsSavedOverAnotherThatIsOpen) {
     ASSERT_TRUE(other->saveToURL(url, HYDocument::SaveAs));
     const QVariantMap before = stored(path);
     chosenPath = path;
-    for (const auto operation : {HYDocument::SaveAs, HYDocument::SaveTo}) EXPECT_FALSE(show->saveDocument(operation));
+    for (const auto operation : {HYDocument::SaveAs, HYDocument::SaveTo}) EXPECT_FALSE(saves(show, operation));
     EXPECT_EQ(asked.size(), 2);
     EXPECT_TRUE(show->fileURL().isEmpty());
     EXPECT_EQ(stored(path), before);
     other->close();
-    EXPECT_TRUE(show->saveDocument(HYDocument::SaveAs));
+    EXPECT_TRUE(saves(show, HYDocument::SaveAs));
 }
 
 TEST_F(Saving, ATemplateLeavesOutWhatIsBuiltInAndMakesShowsOfTheirOwn) {
@@ -221,9 +221,9 @@ TEST_F(Saving, WhatIsSetInTheMixesIsNotLostWithoutAQuestion) {
 
     program->mute = false;
     answers = {"Cancel", "Don't Save"};
-    EXPECT_FALSE(show->canCloseDocument());
+    EXPECT_FALSE(mayClose(show));
     EXPECT_EQ(asked, QStringList("Do you want to save the changes made to the document \"News\"?"));
-    EXPECT_TRUE(show->requestClose());
+    EXPECT_TRUE(closes(show));
     const auto again = open(path);
     endTurn();
     EXPECT_FALSE(again->isDocumentEdited());
@@ -299,7 +299,7 @@ TEST_F(Saving, AFilmOnItsWayIsNamedByItsOriginalUntilItIsIn) {
     card.stop();
     const auto file = show->fileRepository->addFileReferenceWithFileURL(film, HYFileReferenceModeCopiedIntoDocument);
     show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, file));
-    show->beginSaving();
+    show->saveDocument();
     show->showController->showMetadata->title = "Not saved";
     const auto entry = [&] {
         for (const QVariant& each : stored(path)["fileReferences"].toList())
@@ -359,13 +359,13 @@ TEST_F(Saving, AShowFollowsItsPackageAndIsBroughtBackFromTheTrash) {
     ASSERT_TRUE(spinUntil([&] { return show->fileURL() == QUrl::fromLocalFile(renamed); }));
     EXPECT_EQ(show->displayName(), "Later");
     show->showController->showMetadata->title = "Changed";
-    ASSERT_TRUE(show->saveDocument());
+    ASSERT_TRUE(saves(show));
     EXPECT_FALSE(QFileInfo::exists(path));
     EXPECT_EQ(QDir(renamed + "/Files").entryList(QDir::Files).size(), 2);
 
     ASSERT_TRUE(QDir().mkpath(trash) && moveItem(renamed, trash + "/Later.hyshow"));
     ASSERT_TRUE(spinUntil([&] { return !show->fileRepository->namesOfCopies(trash).isEmpty(); }));
-    ASSERT_TRUE(show->saveDocument());
+    ASSERT_TRUE(saves(show));
     ASSERT_TRUE(removeItem(trash));
     show->close();
     EXPECT_TRUE(shows(*open(renamed), Qt::blue));
@@ -423,11 +423,11 @@ TEST_F(Saving, WhatSomebodyElseHasSavedMeanwhileIsNotReplacedWithoutAQuestion) {
     editStored([](QVariantMap& document) { document["theirs"] = 1; });
     show->showController->showMetadata->title = "Ours";
     answers = {"Cancel", "Save Anyway"};
-    EXPECT_FALSE(show->saveDocument());
+    EXPECT_FALSE(saves(show));
     EXPECT_EQ(stored(path)["theirs"], 1);
-    EXPECT_TRUE(show->saveDocument());
+    EXPECT_TRUE(saves(show));
     EXPECT_FALSE(stored(path).contains("theirs"));
-    EXPECT_TRUE(show->saveDocument());
+    EXPECT_TRUE(saves(show));
     EXPECT_EQ(asked, QStringList(2, "The document \"News\" has been changed by another program."));
 }
 
@@ -439,7 +439,7 @@ TEST_F(Saving, ASaveThatWaitedForSaveAsLeavesTheOldShowAlone) {
     chosenPath = folder.filePath("Later.hyshow");
     show->perform("saveDocumentAs:", {});
     ASSERT_EQ(show->fileURL(), url);
-    EXPECT_TRUE(show->saveDocument());
+    EXPECT_TRUE(saves(show));
     EXPECT_EQ(show->displayName(), "Later");
     EXPECT_EQ(controller.recentDocumentURLs().value(0), show->fileURL());
     EXPECT_EQ(stored(path), before);
@@ -450,13 +450,13 @@ TEST_F(Saving, ASaveMayBeginWhileTheUserIsToldOfAnother) {
     storeNewsShow();
     const auto show = open(path), other = blank();
     chosenPath = folder.filePath("Other.hyshow");
-    ASSERT_TRUE(other->saveDocument(HYDocument::SaveAs));
+    ASSERT_TRUE(saves(other, HYDocument::SaveAs));
     Alert::setAnswerer([&](Alert&) {
         show->showController->showMetadata->title = "Meanwhile";
         show->perform("saveDocument:", {});
         return Alert::FirstButton;
     });
-    EXPECT_FALSE(show->saveDocument(HYDocument::SaveAs));
+    EXPECT_FALSE(saves(show, HYDocument::SaveAs));
     ASSERT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 30000));
     const QVariantMap written = stored(path)["documentState"].toMap()["showController"].toMap();
     EXPECT_EQ(written["showMetadata"].toMap()["title"], "Meanwhile");
@@ -469,7 +469,7 @@ TEST_F(Saving, ACopyInItsOwnPlaceIsTheShowItself) {
     chosenPath = path;
     for (const auto operation : {HYDocument::SaveTo, HYDocument::SaveAs, HYDocument::Save}) {
         show->changes().setStored(std::nullopt);
-        EXPECT_TRUE(show->saveDocument(operation));
+        EXPECT_TRUE(saves(show, operation));
         EXPECT_FALSE(show->isDocumentEdited());
         EXPECT_EQ(stored(path)["uniqueIdentifier"].toInt(), identifier);
     }
@@ -479,7 +479,7 @@ TEST_F(Saving, ACopyInItsOwnPlaceIsTheShowItself) {
 TEST_F(Saving, ANewShowReplacesWhateverTheUserHasChosen) {
     storeNewsShow();
     chosenPath = path;
-    EXPECT_TRUE(blank()->saveDocument());
+    EXPECT_TRUE(saves(blank()));
     EXPECT_EQ(asked, QStringList()); // the panel has asked already
 }
 
@@ -492,7 +492,7 @@ TEST_F(Saving, WhatIsChangedWhileAClosingShowIsSavedIsAskedAboutToo) {
             Queue::main().async([&] { show->remoteDataStore = QVariantMap{{"words", "meanwhile"}}; });
     });
     answers = {"Save", "Cancel"};
-    EXPECT_FALSE(show->requestClose());
+    EXPECT_FALSE(closes(show));
     EXPECT_EQ(asked, QStringList(2, "Do you want to save the changes made to the document \"News\"?"));
 }
 
@@ -518,7 +518,7 @@ TEST_F(Saving, WithoutRoomTheOldShowStays) {
     for (const rlim_t room : {0, 450, 1500, 8000, 500000}) {
         const rlimit tight{room, usual.rlim_max};
         setrlimit(RLIMIT_FSIZE, &tight);
-        const bool isSaved = show->saveDocument();
+        const bool isSaved = saves(show);
         setrlimit(RLIMIT_FSIZE, &usual);
         std::clearerr(stderr);
         EXPECT_FALSE(isSaved) << room;
@@ -528,7 +528,7 @@ TEST_F(Saving, WithoutRoomTheOldShowStays) {
     EXPECT_EQ(asked, QStringList(5, "The document \"News\" could not be saved."));
     EXPECT_TRUE(show->isDocumentEdited());
     EXPECT_TRUE(show->undoManager()->canUndo());
-    EXPECT_TRUE(show->saveDocument());
+    EXPECT_TRUE(saves(show));
 }
 
 TEST_F(Saving, AShareThatStopsToAnswerHoldsNobodyUp) {
@@ -540,7 +540,7 @@ TEST_F(Saving, AShareThatStopsToAnswerHoldsNobodyUp) {
     show->showController->showMetadata->title = "Changed";
     share.stop();
     answers = {"Save", "Cancel"};
-    EXPECT_FALSE(show->requestClose());
+    EXPECT_FALSE(closes(show));
     EXPECT_EQ(asked.value(1), "The document \"News\" is not saved yet, since its disk doesn't answer.");
     share.goOn();
     ASSERT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 120000));
@@ -549,7 +549,7 @@ TEST_F(Saving, AShareThatStopsToAnswerHoldsNobodyUp) {
 
     show->showController->showMetadata->title = "Changed again";
     share.stop();
-    show->beginSaving();
+    show->saveDocument();
     ASSERT_TRUE(spinUntil([&] { return show->saver().isDiskSilent(); }, 30000));
     EXPECT_TRUE(show->saveToURL(url, HYDocument::SaveTo)) << "on another disk";
     endTurn();
@@ -557,7 +557,7 @@ TEST_F(Saving, AShareThatStopsToAnswerHoldsNobodyUp) {
     asked.clear();
     share.goOn();
 
-    show->beginSaving();
+    show->saveDocument();
     share.stop();
     show->close();
     share.goOn();

@@ -54,7 +54,7 @@ void reportTemplateImport(const QString& kind, const QString& noun, const QUrl& 
                                    .arg(file, error ? error.localizedDescription() : "It holds no composition."));
         alert.icon = imageNamed("velaCast" + kind);
         if (imported) alert.style = Alert::Informational;
-        alert.runModal();
+        alert.beginSheet(nullptr, [](int, bool) {});
     });
 }
 

@@ -1,9 +1,11 @@
 #include "app/base/shell/MenuEntries.h"
 #include "app/base/shell/windows/SharedWindows.h"
+#include "app/core/document/HYDocumentController.h"
 #include "app/kinds/writers/views/HYRecordingsViewController.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Menu.h"
 #include "platform/ui/WindowController.h"
+#include "platform/ui/windows/Stacking.h"
 
 namespace vela {
 
@@ -16,13 +18,12 @@ public:
         return *controller;
     }
 
-    // A show may be running, and its operator typing.
+    // Not over the preview of somebody who is on air; others may be typing.
     void showUnasked() {
-        if (isVisible() || !hasDisplay()) return;
-        window()->setAttribute(Qt::WA_ShowWithoutActivating);
-        window()->show();
+        if (isVisible() || !hasDisplay() || HYDocumentController::sharedDocumentController().isOnAir()) return;
+        const QuietOpening leavesKeyboard;
+        showWindow();
         window()->raise(); // window managers put what comes without the keyboard behind the window that has it
-        window()->setAttribute(Qt::WA_ShowWithoutActivating, false);
         moveWindowIfOccludedByAnyFullscreenOutputDestination(window());
     }
 

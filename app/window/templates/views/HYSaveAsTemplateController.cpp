@@ -58,10 +58,11 @@ void HYSaveAsTemplateController::saveAsTemplate(const Ref<HYDocument>& document,
     sheet->beginSheet(window, [sheet, weak = Weak<HYDocument>(document), on = QPointer<QWidget>(window)](int response) {
         const auto document = weak.lock();
         if (!document || response != SheetAccepted) return;
-        const auto saved = document->saveAsTemplateToDestinationURL(sheet->fileURL(), sheet->templateDescription());
-        if (!saved)
-            HYErrorController::sharedErrorController().displayError(saved.error(), "SaveAsTemplate",
-                                                                    [on] { return on.data(); });
+        document->saveAsTemplate(sheet->fileURL(), sheet->templateDescription(), [on](const Result<void>& saved) {
+            if (!saved)
+                HYErrorController::sharedErrorController().displayError(saved.error(), "SaveAsTemplate",
+                                                                        [on] { return on.data(); });
+        });
     });
 }
 

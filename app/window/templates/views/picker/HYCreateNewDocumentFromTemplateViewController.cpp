@@ -244,15 +244,17 @@ void HYCreateNewDocumentFromTemplateViewController::createNewDocument() {
         [size = selectedDimension_, rate](HYDocument& document) { applyFormat(document, size, rate); },
         [reportedName, lacking = documentSegment_->requirement](const Ref<HYDocument>& document, bool,
                                                                 const Error& error) {
+            if (!document && !error) return; // the user has cancelled it
             if (!document) {
                 HYDiagnostics::shared().reportErrorWithMessage("Document creation failed with error - " +
                                                                error.localizedDescription() + '.');
-                Alert::forError(error).runModal();
+                Alert::forError(error).beginSheet(nullptr, [](int, bool) {});
                 return;
             }
             document->changes().setStored(std::nullopt); // the user has made it
             HYDiagnostics::shared().reportEventWithName("DocumentCreated", {{"Template", reportedName}});
-            if (lacking) Queue::main().async([lacking] { Alert::forError(*lacking).runModal(); });
+            if (lacking)
+                Queue::main().async([lacking] { Alert::forError(*lacking).beginSheet(nullptr, [](int, bool) {}); });
         });
 }
 

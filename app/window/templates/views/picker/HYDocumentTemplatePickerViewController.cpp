@@ -247,7 +247,8 @@ void HYDocumentTemplatePickerViewController::userDraggedNewTemplate(const QUrl& 
 
 void HYDocumentTemplatePickerViewController::fileActionDidEnd(const Error& error) {
     if (error)
-        Alert("The template creation failed.", error.localizedDescription()).runModal();
+        Alert("The template creation failed.", error.localizedDescription())
+            .beginSheet(view()->window(), [](int, bool) {});
     else
         reloadTemplates();
 }

@@ -1,6 +1,7 @@
 #include "../../tests/TemplateFolders.h"
 #include "DocumentTest.h"
 #include "app/base/shell/packages/NMRemoteResourcesController.h"
+#include "app/core/document/ShowSaver.h"
 #include "app/kinds/devices/HYDeviceManager.h"
 #include "app/kinds/devices/sources/HYDeviceVideoSource.h"
 #include "app/window/templates/views/HYSaveAsTemplateController.h"
@@ -109,6 +110,7 @@ struct NewShow : DocumentTest {
         QTest::keyClick(owner.findChild<TextField*>("templateDescription"), Qt::Key_Return);
         auto* stillThere = owner.findChild<TextField*>("templateName");
         if (stillThere) QTest::keyClick(stillThere, Qt::Key_Escape);
+        EXPECT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, Patience));
         return !stillThere;
     }
 };
@@ -238,7 +240,7 @@ TEST_F(NewShow, AShowBecomesATemplateAndThatARecentShow) {
     EXPECT_FALSE(UserDefaults::standard().value("NewDocumentDefaultWidth").isValid());
     EXPECT_TRUE(shows(*show, Qt::blue));
     chosenPath = folder.filePath("Evening.hyshow");
-    ASSERT_TRUE(show->saveDocument());
+    ASSERT_TRUE(saves(show));
 
     showWindow();
     auto* tabs = window->findChild<SegmentedControl*>();

@@ -1,0 +1,134 @@
+#include "app/core/document/ShowClosing.h"
+
+#include "app/core/document/HYDocument.h"
+#include "app/core/document/ShowCommands.h"
+#include "app/core/document/ShowQuestions.h"
+#include "app/core/document/ShowSaver.h"
+#include "platform/threads/ThreadChecks.h"
+
+#include <QProgressBar>
+
+namespace vela {
+
+namespace {
+constexpr Seconds BetweenLooks(0.25);
+}
+
+void ShowClosing::ask(bool isQuitting, Answer then) {
+    requireMainThread();
+    waiting_.push_back(std::move(then));
+    if (waiting_.size() > 1) return;
+    isQuitting_ = isQuitting;
+    mayGoOffAir_ = false;
+    document_.commands()->finalizeUserInput();
+    goOn();
+}
+
+template <typename Handler> auto ShowClosing::whileAsking(Handler handler) {
+    return [this, document = refOf(&document_), round = round_, handler](auto... values) {
+        if (round == round_) handler(values...);
+    };
+}
+
+void ShowClosing::finish(bool mayClose) {
+    const auto document = refOf(&document_);
+    ++round_;
+    stopWatching();
+    for (const Answer& answer : std::exchange(waiting_, {})) answer(mayClose);
+}
+
+void ShowClosing::goOn() {
+    if (document_.isClosed()) return finish(true);
+    if (document_.saver().isSaving()) return watchSaving([this] { goOn(); });
+    if (!mayGoOffAir_ && !document_.documentCanClose())
+        return document_.askWhetherToGoOffAir(whileAsking([this](bool may) {
+            mayGoOffAir_ = may;
+            may ? goOn() : finish(false);
+        }));
+    if (document_.clearDocumentChangesIfAllowed() || !document_.hasUnsavedChanges()) return finish(true);
+    askAboutChanges();
+}
+
+void ShowClosing::askAboutChanges() {
+    const Alert alert(
+        QStringLiteral("Do you want to save the changes made to the document \"%1\"?").arg(document_.displayName()),
+        "Your changes will be lost if you don't save them.",
+        {document_.fileURL().isEmpty() ? "Save…" : "Save", "Cancel", "Don't Save"});
+    document_.questions().ask(alert, whileAsking([this](int answer) {
+                                  answer == Alert::FirstButton ? save() : finish(answer == Alert::ThirdButton);
+                              }));
+}
+
+void ShowClosing::save() {
+    watchSaving({});
+    // The show may be changed while it is saved, so all is looked at anew.
+    document_.saveDocument(HYDocument::Save, whileAsking([this](bool isSaved) {
+                               stopWatching();
+                               isSaved ? goOn() : finish(false);
+                           }));
+}
+
+// ---- While a save is under way
+
+void ShowClosing::watchSaving(std::function<void()> ended) {
+    saveEnded_ = std::move(ended);
+    silence_ = Seconds(0);
+    looks_ = Timer(Queue::main(), BetweenLooks, [this] { lookAtSave(); });
+}
+
+void ShowClosing::stopWatching() {
+    looks_ = {};
+    saveEnded_ = {};
+    Alert::withdraw(std::exchange(progress_, {}));
+}
+
+void ShowClosing::lookAtSave() {
+    const auto document = refOf(&document_);
+    const ShowSaver& saver = document->saver();
+    if (saveEnded_ && !saver.isSaving()) {
+        const auto ended = saveEnded_;
+        stopWatching();
+        return ended();
+    }
+    if (document->questions().isAsking()) return Alert::withdraw(std::exchange(progress_, {}));
+    if (const double saved = document->savingProgress(); saved != HYDocument::NotSaving) showProgress(saved);
+    silence_ = saver.isDiskSilent() ? silence_ + BetweenLooks : Seconds(0);
+    if (silence_ < Seconds(ShowSaver::LongestSilence)) return;
+    silence_ = Seconds(0);
+    askAboutSilentDisk();
+}
+
+void ShowClosing::showProgress(double saved) {
+    QWidget* window = document_.questions().window();
+    if (!progress_ && window) {
+        Alert alert(QStringLiteral("Saving \"%1\"…").arg(document_.displayName()), "It closes as soon as it is saved.",
+                    {"Cancel"});
+        alert.style = Alert::Informational;
+        alert.accessoryView = new QProgressBar;
+        progress_ = alert.beginSheet(window, whileAsking([this](int, bool) { finish(false); }));
+    }
+    if (auto* bar = progress_ ? progress_->findChild<QProgressBar*>() : nullptr) bar->setValue(int(saved * 100));
+}
+
+void ShowClosing::askAboutSilentDisk() {
+    Alert::withdraw(std::exchange(progress_, {}));
+    const Alert alert(
+        QStringLiteral("The document \"%1\" is not saved yet, since its disk doesn't answer.")
+            .arg(document_.displayName()),
+        "Saving goes on as soon as the disk answers. Until then the document stays open.\n\nA copy is kept on this "
+        "computer, and offered when velaCast is started again.",
+        {"Wait", "Cancel", isQuitting_ ? "Quit and Keep a Copy" : "Close and Keep a Copy"});
+    document_.questions().ask(alert, whileAsking([this](int answer) {
+                                  if (answer == Alert::SecondButton) finish(false);
+                                  if (answer == Alert::ThirdButton) keepCopy();
+                              }));
+}
+
+void ShowClosing::keepCopy() {
+    ++round_; // the save that is given up fails now, and that is no answer
+    if (document_.keepCopyInsteadOfSaving()) return finish(true);
+    document_.questions().ask({"No copy could be kept.", "The document stays open."},
+                              whileAsking([this](int) { finish(false); }));
+}
+
+} // namespace vela

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "platform/threads/Queue.h"
+
+#include <QPointer>
+#include <QWidget>
+#include <functional>
+#include <vector>
+
+namespace vela {
+
+class HYDocument;
+
+// Asks the user what has to be asked before one show closes: it may be on air, have changes that are not saved, or lie
+// on a disk that does not answer. Everything else goes on meanwhile. Main thread.
+class ShowClosing {
+public:
+    using Answer = std::function<void(bool mayClose)>;
+
+    explicit ShowClosing(HYDocument& document) : document_(document) {}
+
+    // Who asks while the user is being asked gets the same answer. `isQuitting` only changes what a button is called.
+    void ask(bool isQuitting, Answer then);
+
+private:
+    // For what hears of something later: keeps the show, and does nothing when the user is asked no more.
+    template <typename Handler> auto whileAsking(Handler handler);
+    void goOn();
+    void finish(bool mayClose);
+    void askAboutChanges();
+    void save();
+    // Shows how far the save is for which the user has to wait, and calls `ended` when none is under way any more.
+    void watchSaving(std::function<void()> ended);
+    void stopWatching();
+    void lookAtSave();
+    void showProgress(double saved);
+    void askAboutSilentDisk();
+    void keepCopy();
+
+    HYDocument& document_; // has this one
+    std::vector<Answer> waiting_;
+    int round_ = 0; // of questions
+    bool isQuitting_ = false, mayGoOffAir_ = false;
+    Timer looks_;
+    std::function<void()> saveEnded_;
+    QPointer<QWidget> progress_;
+    Seconds silence_{0}; // of the disk
+};
+
+} // namespace vela

@@ -1,0 +1,63 @@
+#include "app/core/document/ShowQuestions.h"
+
+#include "app/core/document/HYDocument.h"
+#include "platform/threads/Queue.h"
+#include "platform/threads/ThreadChecks.h"
+#include "platform/ui/WindowController.h"
+
+namespace vela {
+
+ShowQuestions::ShowQuestions(const Ref<HYDocument>& document) : state_(std::make_shared<State>()) {
+    state_->document = document;
+}
+
+QWidget* ShowQuestions::windowOf(const State& state) {
+    const auto document = state.document.lock();
+    for (QWidget* window : existingWindowsInCurrentProcess())
+        if (document && window->isVisible() && !window->parentWidget() &&
+            Actions::target("closeDocument:", window) == document.get())
+            return window;
+    return nullptr;
+}
+
+QWidget* ShowQuestions::window() const {
+    return windowOf(*state_);
+}
+
+void ShowQuestions::ask(Alert alert, std::function<void(int)> answered) {
+    add([alert = std::move(alert), answered = std::move(answered)](QWidget* window, const auto& isAnswered) mutable {
+        alert.beginSheet(window, [isAnswered, answered](int response, bool) {
+            isAnswered();
+            answered(response);
+        });
+    });
+}
+
+void ShowQuestions::choosePlace(SavePanel panel, std::function<void(const QString&)> chosen) {
+    add([panel = std::move(panel), chosen = std::move(chosen)](QWidget* window, const auto& isAnswered) mutable {
+        panel.begin(window, [isAnswered, chosen](const QString& path) {
+            isAnswered();
+            chosen(path);
+        });
+    });
+}
+
+void ShowQuestions::add(Question question) {
+    requireMainThread();
+    state_->waiting.push_back(std::move(question));
+    if (!state_->isAsking) showNext(state_);
+}
+
+void ShowQuestions::showNext(const std::shared_ptr<State>& state) {
+    if (state->isAsking || state->waiting.empty()) return;
+    state->isAsking = true;
+    const Question question = std::move(state->waiting.front());
+    state->waiting.pop_front();
+    question(windowOf(*state), [state] {
+        state->isAsking = false;
+        // In the next turn, as the answer may lead to a further question, which goes first.
+        if (!state->waiting.empty()) Queue::main().async([state] { showNext(state); });
+    });
+}
+
+} // namespace vela
