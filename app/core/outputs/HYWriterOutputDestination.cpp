@@ -45,10 +45,11 @@ void HYWriterOutputDestination::setup() {
         watch_.cancel();
         lookAfterRun(); // takes back what was told
     }));
-    observations_.push_back(audioProvider_->observe(this, "mixConfiguration.troubles.shown", [this](const Change&) {
-        const auto mix = audioProvider_->mixConfiguration();
-        troubles->tell("mix", mix ? mix->troubles->gravest() : Trouble());
-    }));
+    observations_.push_back(
+        audioProvider_->observe(this, "mixConfiguration.troubles.shown", Initial, [this](const Change&) {
+            const auto mix = audioProvider_->mixConfiguration();
+            troubles->tell("mix", mix ? mix->troubles->gravest() : Trouble());
+        }));
 }
 
 void HYWriterOutputDestination::didJoinShow() {

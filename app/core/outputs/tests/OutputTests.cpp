@@ -266,6 +266,8 @@ TEST_F(Outputs, ARunSaysThatItsMixIsMutedAndItsCameraIsDead) {
     const auto mix = output->audioProvider()->mixConfiguration();
     mix->mute = true;
     ASSERT_TRUE(says("The mix is muted")) << "also before the start";
+    const auto later = add();
+    EXPECT_TRUE(spinUntil([&] { return later->troubles->gravest().text == "The mix is muted"; }, 15000));
     output->troubles->gravest().mend();
     EXPECT_FALSE(mix->mute());
     EXPECT_TRUE(output->troubles->isEmpty());
