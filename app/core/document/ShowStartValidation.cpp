@@ -29,7 +29,8 @@ std::optional<ShowStartValidationError> validateShowStartFor(const QList<Ref<HYO
                           .arg(output->title(),
                                text(startsWithShow ? "OutputDestinationNotProperlySetupFailureReason"
                                                    : "OutputDestinationNotSelectedToStartWithShowFailureReason"));
-            const QString missing = startsWithShow ? output->settings->missing().text : QString();
+            QString missing = startsWithShow ? output->settings->missing().text : QString();
+            if (missing == HYOutputDestinationSettings::notSetUp) missing = output->troubles->gravest().text;
             if (!missing.isEmpty() && missing != HYOutputDestinationSettings::notSetUp) absent += ' ' + missing;
         } else if (isRunning || startsWithShow) {
             for (const Trouble& trouble : output->troubles->shown()) {
