@@ -175,15 +175,14 @@ void ShowCommands::showDidEnd() {
 }
 
 void ShowCommands::validateShowStart() {
-    if (isWarning_ || UserDefaults::standard().boolValue(SuppressWarningKey)) return;
+    Alert::withdraw(warning_); // that of an earlier start
+    if (UserDefaults::standard().boolValue(SuppressWarningKey)) return;
     const auto show = openShow();
     const auto error = validateShowStartFor(show->outputDestinationManager->toArray(), troublesOfShow(*show));
     if (!error) return;
     Alert alert(error->title, error->reason + "\n\n" + error->recoverySuggestion);
     alert.showsSuppressionButton = true;
-    isWarning_ = true;
-    alert.beginSheet(nullptr, [weak = weakOf(this)](int, bool isSuppressed) {
-        if (const auto self = weak.lock()) self->isWarning_ = false;
+    warning_ = alert.beginSheet(nullptr, [](int, bool isSuppressed) {
         if (!isSuppressed) return;
         UserDefaults::standard().setValue(SuppressWarningKey, true);
         UserDefaults::standard().synchronize();

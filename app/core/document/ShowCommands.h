@@ -6,6 +6,10 @@
 #include "platform/threads/Queue.h"
 #include "platform/ui/Actions.h"
 
+#include <QPointer>
+
+class QWidget;
+
 namespace vela {
 
 class HYTriggerEvent;
@@ -57,7 +61,7 @@ private:
     const Weak<Show> show_;
     std::vector<Token> tokens_;
     Timer entrance_; // runs while what enters with the show waits for its recordings
-    bool isWarning_ = false;
+    QPointer<QWidget> warning_; // the main thread's
 };
 
 } // namespace vela
