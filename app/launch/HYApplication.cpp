@@ -14,9 +14,6 @@
 
 #include <QFileOpenEvent>
 #include <QKeyEvent>
-#include <QLineEdit>
-#include <QPlainTextEdit>
-#include <QTextEdit>
 #include <QWindow>
 
 namespace vela {
@@ -45,7 +42,6 @@ void showException(const Exception& exception) {
     });
 }
 
-// A question or sheet keeps the keys to itself: menus and layers would act on what waits behind it.
 bool isWithinModalWindow(const QWindow* window) {
     for (; window; window = window->transientParent())
         if (window->isModal()) return true;
