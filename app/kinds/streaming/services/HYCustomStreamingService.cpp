@@ -17,12 +17,14 @@ Trouble HYCustomStreamingService::missing() const {
     const auto own = streamRTMPSettings();
     if (own->ingestServerUrlString().isEmpty())
         return {.text = "Enter the server's address", .weight = Trouble::Weight::Note};
-    if (lacksStoredKey() && missingSecrets().is(SecretErrorDomain, SecretNotFound))
-        return {.text = "The stream key can't be read here: enter it again"};
-    if (lacksStoredKey())
-        return {.text = "The stream key is locked in the desktop's key ring", .remedy = "Unlock", .mend = [] {
-                    Secrets::shared().askToUnlock();
-                }};
+    const Error obstacle = missingSecrets;
+    const bool isForeign = obstacle.is(SecretErrorDomain, SecretNotFound);
+    if (isForeign && lacksStoredKey()) return {.text = "The stream key can't be read here: enter it again"};
+    if (obstacle && !isForeign) // also beside a key that was typed meanwhile
+        return {.text = QStringLiteral("The %1 is locked in the desktop's key ring")
+                            .arg(lacksStoredKey() ? "stream key" : "password"),
+                .remedy = "Unlock",
+                .mend = [] { Secrets::shared().askToUnlock(); }};
     if (!own->streamKey().isEmpty() || RtmpAddress::fromUrl(own->createRTMPUrlWithVideoDataRateValue(0))) return {};
     return {.text = "Enter the stream key"};
 }

@@ -1,6 +1,5 @@
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/base/uikit/controls/kit/Form.h"
-#include "app/base/uikit/controls/kit/UnlockRow.h"
 #include "app/kinds/streaming/services/HYCustomStreamingService.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/Images.h"
@@ -15,7 +14,7 @@ namespace {
 class HYCustomStreamingServiceViewController : public ViewController {
 public:
     explicit HYCustomStreamingServiceViewController(const Ref<HYCustomStreamingService>& service)
-        : service_(service), server_(service->streamRTMPSettings) {
+        : server_(service->streamRTMPSettings) {
         addAction("showBroadcastServer:", [this](auto&) { openURL(QUrl(server_->broadcastServerUrlString)); });
     }
 
@@ -26,8 +25,6 @@ private:
         FormRow& server = form.text("Server:", "ingestServerUrlString", "rtmp://example.com/live");
         addSecret(server, [settings = server_.get()] { return settings->hasSecretInServer(); });
         addSecret(form.text("Stream key:", "streamKey"));
-        addUnlockRow(form.bindTo(service_), "Key and password are missing.", "missingSecrets");
-        form.bindTo(server_);
         form.text("User name:", "username", "Optional");
         addSecret(form.text("Password:", "password", "Optional"));
         FormRow& watch = form.text("Public URL:", "broadcastServerUrlString", "Where viewers watch");
@@ -57,7 +54,6 @@ private:
         for (const char* key : {"showPassword", "ingestServerUrlString", "streamKey"}) row.follow(key, update);
     }
 
-    const Ref<HYCustomStreamingService> service_;
     const Ref<HYStreamRTMPSettings> server_;
 };
 
