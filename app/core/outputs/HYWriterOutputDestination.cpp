@@ -47,7 +47,9 @@ void HYWriterOutputDestination::setup() {
     }));
     observations_.push_back(
         audioProvider_->observe(this, "mixConfiguration.troubles.shown", Initial, [this](const Change&) {
-            const auto mix = audioProvider_->mixConfiguration();
+            const auto own = std::dynamic_pointer_cast<HYWriterOutputDestinationSettings>(settings());
+            const bool hasSound = !own || own->audioProvider(); // pictures have none
+            const auto mix = hasSound ? audioProvider_->mixConfiguration() : nullptr;
             troubles->tell("mix", mix ? mix->troubles->gravest() : Trouble());
         }));
 }
