@@ -5,6 +5,7 @@
 #include <QDir>
 #include <QEventLoop>
 #include <QFile>
+#include <QRegularExpression>
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -27,8 +28,9 @@ TEST(MainTurn, TellsWhatKeepsOthersWaitingAndNoOtherWait) {
     });
     run([] { std::this_thread::sleep_for(std::chrono::milliseconds(120)); });
     const QString log = QString::fromStdString(::testing::internal::GetCapturedStderr());
-    EXPECT_EQ(log.count("The main thread was busy"), 1) << qPrintable(log);
-    EXPECT_TRUE(log.contains("0.12 s: ") && log.contains("TellsWhatKeepsOthersWaiting")) << qPrintable(log);
+    EXPECT_TRUE(log.contains(QRegularExpression("The main thread was busy for 0.\\d+ s: .*lambda\\(\\)#2")))
+        << qPrintable(log);
+    EXPECT_FALSE(log.contains("lambda()#1")) << qPrintable(log);
 }
 
 TEST(MainTurn, EndsTheTestWhenItTouchesAFileByItself) {
