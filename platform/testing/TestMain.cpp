@@ -48,7 +48,6 @@ int main(int argc, char** argv) {
     // Nor does any run reach into the desktop of whoever runs it. Tests that need a bus start one.
     qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/dev/null");
     qputenv("VELA_END_AT_BROKEN_PROMISE", "1"); // platform/threads/ThreadChecks.h
-    qputenv("VELA_LIST_BROKEN_PROMISES", "1");  // until what is found on the main thread has moved away from it
     vela::testing::trapFilesBelow(home.filePath("tmp").toStdString());
     ::testing::InitGoogleTest(&argc, argv);
     const auto application = vela::testing::makeApplication(argc, argv);

@@ -51,7 +51,6 @@ TEST(MainTurn, EndsTheTestWhenItTouchesAFileByItself) {
         });
     });
     EXPECT_TRUE(testing::spinUntil([&] { return hasLooked.load(); }));
-    qunsetenv("VELA_LIST_BROKEN_PROMISES");
     EXPECT_DEATH(run([&] { look(); }), "The main thread waits for a disk: .*film.mov");
 }
 

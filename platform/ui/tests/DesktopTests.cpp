@@ -57,6 +57,9 @@ TEST(Desktop, OpensOnlyWebPagesAndDocuments) {
     setDesktopAnswerer(before);
 }
 
+// The toolkit's panel looks at all that the user goes to: `platform/data/SilentFiles.h` keeps it from disks that hang.
+const bool mayLook = qputenv("VELA_LIST_BROKEN_PROMISES", "1");
+
 TEST(FilePanels, AreAnsweredWithoutAUser) {
     setHasDisplay(false);
     OpenPanel open;
