@@ -13,6 +13,7 @@
 #include <QFileInfo>
 #include <QGridLayout>
 #include <QHeaderView>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPointer>
@@ -128,11 +129,19 @@ public:
         QPushButton* save = buttons ? buttons->button(QDialogButtonBox::Save) : nullptr;
         if (!name() || !save) return;
         const auto restore = [=, this] {
-            if (isPackage(typedPath())) save->setText(title);
+            if (const QString path = typedPath(); !QFileInfo(path).isDir() || isPackage(path)) save->setText(title);
             save->setEnabled(!name()->text().isEmpty());
         };
         connect(name(), &QLineEdit::textChanged, this, restore, Qt::QueuedConnection);
         restore();
+    }
+    // The toolkit's field keeps function keys to itself, which are for the layers of all shows.
+    bool eventFilter(QObject* object, QEvent* event) override {
+        const auto* key = event->type() == QEvent::KeyPress ? static_cast<const QKeyEvent*>(event) : nullptr;
+        if (object != name() || !key || key->key() < Qt::Key_F1 || key->key() > Qt::Key_F35)
+            return QFileDialog::eventFilter(object, event);
+        event->ignore();
+        return true;
     }
     QLineEdit* name() const { return findChild<QLineEdit*>(QStringLiteral("fileNameEdit")); }
 
@@ -281,6 +290,7 @@ QWidget* FilePanel::show(const Kind& kind, QWidget* window, std::function<void(c
     if (!prompt.isEmpty()) dialog.setLabelText(QFileDialog::Accept, prompt);
     if (kind.saves) shown->keepSaveButton(prompt.isEmpty() ? QObject::tr("&Save") : prompt);
     fitColumns(dialog);
+    if (shown->name()) shown->name()->installEventFilter(shown);
     if (accessoryView) addRow(dialog, accessoryView, false);
     if (shown->name() && selectionDidChange)
         QObject::connect(shown->name(), &QLineEdit::textChanged, &dialog,

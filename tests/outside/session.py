@@ -41,7 +41,9 @@ def interaction_done(client, _, refuses):
 
 
 def saved(client, _, __):
+    global ending
     if not ending: return sm.SmsSaveComplete(client)
+    ending = False
     tell('allowed')
     sm.SmsDie(client)
 
