@@ -161,8 +161,10 @@ std::optional<WebPage::Login> WebPageHost::loginFor(const QUrl& url) {
 }
 
 void WebPageHost::askForLogin() {
-    if (!page_) return;
+    const auto source = source_.lock();
+    if (!page_ || !source) return;
     page_->stop();
+    if (source->logins().find(underWay_)) return load(wanted_); // the user has told another page meanwhile
     isLoading_ = awaitsRetry_ = false;
     loginServer = PageLogins::serverOf(underWay_);
     failure = QStringLiteral("%1 asks for a name and a password. Open the browser to sign in.").arg(loginServer());
