@@ -173,14 +173,21 @@ void HYStreamingService::followMissingSecrets() {
     secretsTokens_.push_back(settings->password.observe(this, forget));
 }
 
-// What was typed meanwhile stays.
+// What was typed meanwhile stays. Key and password go with a server that was typed, as they do when nothing is locked.
 void HYStreamingService::openLockedSecrets() {
     const auto context = streamRTMPSettings->context();
     const auto show = context ? context->document() : nullptr;
     const auto noUndo = show ? std::make_unique<UndoDisabled>(show->undo) : nullptr;
     const QString server = serverWithoutSecrets(), sealed = sealedSecrets_.seal(secrets(), server);
+    SealedTexts stored;
+    const QVariantMap opened = stored.open(sealed, storedServer_);
+    if (stored.isLocked()) return; // others have opened
     storedServer_ = server;
     openSecrets(sealed);
+    const auto settings = streamRTMPSettings();
+    if (settings->hasSecretInServer()) return; // an address that has its own
+    if (settings->streamKey().isEmpty()) settings->streamKey = opened[keySecret].toString();
+    if (settings->password().isEmpty()) settings->password = opened[passwordSecret].toString();
 }
 
 // Once they lay under the service's name among the user's secrets. They stay there for other copies of the show.
