@@ -196,9 +196,10 @@ void Picker::filter() {
 void Picker::selectBestMatch(const QString& search) {
     const auto distance = [&](const PickerItem& item) {
         const QString& title = item.title;
-        if (title.compare(search, Qt::CaseInsensitive) == 0) return 0;
-        if (title.startsWith(search, Qt::CaseInsensitive) || title.endsWith(search, Qt::CaseInsensitive)) return 1;
-        return title.contains(search, Qt::CaseInsensitive) ? 2 : 3;
+        const bool isAtAnEnd =
+            title.startsWith(search, Qt::CaseInsensitive) || title.endsWith(search, Qt::CaseInsensitive);
+        const bool isInside = title.contains(search, Qt::CaseInsensitive);
+        return std::pair(isAtAnEnd ? 0 : isInside ? 1 : 2, title.size()); // the shorter says less besides
     };
     int best = -1;
     for (int row = 0; row < shown_.size(); ++row)
