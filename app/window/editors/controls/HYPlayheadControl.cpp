@@ -72,6 +72,11 @@ void HYPlayheadControl::mouseReleaseEvent(QMouseEvent* event) {
     if (event->button() == Qt::LeftButton) letGo(positionAt(*event));
 }
 
+void HYPlayheadControl::contextMenuEvent(QContextMenuEvent* event) {
+    letGo(position_);
+    event->ignore(); // the menu is that of the view around it
+}
+
 void HYPlayheadControl::letGo(double position) {
     if (!isBeingDragged_) return;
     Q_EMIT released();

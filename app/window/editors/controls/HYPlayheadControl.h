@@ -37,7 +37,9 @@ protected:
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
-    void hideEvent(QHideEvent*) override { letGo(position_); } // the release will go elsewhere
+    // The release will go elsewhere.
+    void hideEvent(QHideEvent*) override { letGo(position_); }
+    void contextMenuEvent(QContextMenuEvent* event) override;
 
 private:
     double positionAt(const QMouseEvent& event) const;

@@ -60,6 +60,14 @@ TEST(Playhead, ADragWinsOverPlayback) {
     sendMouse(&playhead, QEvent::MouseButtonRelease, {-30, 5});
     EXPECT_EQ(playhead.playheadRect().x(), 50);
     EXPECT_EQ(released, 0);
+
+    // A menu takes the release.
+    sendMouse(&playhead, QEvent::MouseButtonPress, {50.5, 5});
+    released = -1;
+    QContextMenuEvent menu(QContextMenuEvent::Mouse, {50, 5}, {50, 5});
+    QApplication::sendEvent(&playhead, &menu);
+    EXPECT_FALSE(playhead.playheadIsBeingDragged());
+    EXPECT_GE(released, 0);
     playhead.setDuration(NAN);
     EXPECT_EQ(playhead.playheadRect().x(), 0);
 }
