@@ -18,7 +18,7 @@ struct MenuEntry {
     QString action;   // answered by the focused view, its window, the document or the application
     QString key = {}; // "Ctrl+S"
     int tag = 0;
-    bool repeats = false; // while its key is held down: only for what steps, as Undo does
+    bool repeats = false;          // while its key is held down: only for what steps, as Undo does
     bool (*isOffered)() = nullptr; // asked once, when the menu is made; always offered without it
 };
 

@@ -8,8 +8,8 @@ namespace vela {
 
 class HYDocument;
 
-// The way to the first difference between two shows as they are stored, such as "/layers/0/name"; null without one. What
-// changes without a hand does not count, nor does how the show is looked at.
+// The way to the first difference between two shows as they are stored, such as "/layers/0/name"; null without one.
+// What changes without a hand does not count, nor does how the show is looked at.
 QString differenceOfShows(const QVariant& one, const QVariant& other);
 
 // Tells whether a show differs from what is stored of it. That is found out by gathering what a save would write, so

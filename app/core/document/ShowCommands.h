@@ -60,7 +60,7 @@ private:
 
     const Weak<Show> show_;
     std::vector<Token> tokens_;
-    Timer entrance_; // runs while what enters with the show waits for its recordings
+    Timer entrance_;            // runs while what enters with the show waits for its recordings
     QPointer<QWidget> warning_; // the main thread's
 };
 

@@ -31,8 +31,9 @@ QWidget* HYPrefsGeneral::loadView() {
     audioBufferSizePopUpButton_->setAction("selectAudioBufferSize:");
     updateAudioBufferSize();
     form.row("Audio buffer size:", audioBufferSizePopUpButton_)
-        .note("In frames. Smaller buffers delay the sound less, larger ones spare the processor. 64 are no quicker than "
-              "128, and loudspeakers drop out sooner.");
+        .note(
+            "In frames. Smaller buffers delay the sound less, larger ones spare the processor. 64 are no quicker than "
+            "128, and loudspeakers drop out sooner.");
     form.gap();
     form.row("Windows:")
         .addCheck("Offer a new show when the last one closes",

@@ -13,8 +13,8 @@ void keepAboveParent(QWidget* window);
 // keyboard, and the desktop marks the one that waits.
 void openSheet(QDialog* sheet);
 
-// Keeps a window that belongs to no other above whichever one the user works in, and leaves that one the keyboard unless
-// told otherwise. Before it is shown.
+// Keeps a window that belongs to no other above whichever one the user works in, and leaves that one the keyboard
+// unless told otherwise. Before it is shown.
 void keepInFront(QWidget* window, bool leavesKeyboard = true);
 
 // While one is alive, windows that open leave the keyboard to the one that has it, and come up behind that.

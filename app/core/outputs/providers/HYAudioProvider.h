@@ -15,8 +15,8 @@ struct HYAudioProviderSettingsKeys {
 };
 
 // Which sound one consumer takes: a mix of the show, a mix-minus of its own, or one source alone through a mix that is
-// made for it. The choice is a record that only a hand, undo or a file sets. It is stored as it was given; what it means
-// is looked up. Changed on the main thread, read on any.
+// made for it. The choice is a record that only a hand, undo or a file sets. It is stored as it was given; what it
+// means is looked up. Changed on the main thread, read on any.
 class HYAudioProvider : public Object {
 public:
     // At first it is the program mix, or the mix-minus. That one also plays while what was chosen is missing.

@@ -12,8 +12,8 @@ public:
     using HYDeviceVideoSource::HYDeviceVideoSource;
     ~HYDeviceDualVideoInputSource() override;
 
-    Property<QVariantMap> secondVideoDeviceChoice{this, "secondVideoDeviceChoice", {},
-                                                  &HYDeviceDualVideoInputSource::findSecondVideoDevice};
+    Property<QVariantMap> secondVideoDeviceChoice{
+        this, "secondVideoDeviceChoice", {}, &HYDeviceDualVideoInputSource::findSecondVideoDevice};
     Property<Ref<HYDevice>> secondVideoDevice{this, "secondVideoDevice"}; // only read
     Property<bool> invertKeyMatte{this, "invertKeyMatte"};
     Property<bool> multipliesFill{this, "multipliesFill"}; // for a fill that is not multiplied by the key already

@@ -59,7 +59,8 @@ TEST_F(Registry, AlikeMicrophonesAreKnownByTheirSockets) {
         return id;
     };
     const auto left = plugIn("1", "usb"), right = plugIn("2", "usb.2");
-    const auto leftDevice = registry->deviceWithIdentifier("usb"), rightDevice = registry->deviceWithIdentifier("usb.2");
+    const auto leftDevice = registry->deviceWithIdentifier("usb"),
+               rightDevice = registry->deviceWithIdentifier("usb.2");
     const QVariantMap stored = choiceOf(leftDevice);
     for (const auto id : {left, right}) sound->unplug(id);
     ASSERT_TRUE(eventually([&] { return !leftDevice->connected() && !rightDevice->connected(); }));
@@ -117,8 +118,8 @@ TEST_F(Registry, ACameraWithoutSettingsTakesTheShowsSizeAtAFluentRate) {
     HYUserDefaults::setUserDefaultSize({1280, 720}, "HYDeviceDefaultFallbackVideoFormat");
     const auto camera = plugCamera("cam");
     EXPECT_EQ(formatIdentifier(camera->activeFormat()).toStdString(), "video 1280x720 dmb1");
-    registry->deviceWithIdentifier("cam")->configureForShow(
-        show, {{"settings", QVariantMap{{"formatIdentifier", "other"}}}});
+    registry->deviceWithIdentifier("cam")->configureForShow(show,
+                                                            {{"settings", QVariantMap{{"formatIdentifier", "other"}}}});
     EXPECT_EQ(camera->activeFormat().subtype, CameraFormat::MotionJPEG);
 }
 
