@@ -25,15 +25,20 @@ constexpr Seconds LongestLeaving(3);
 // has closed lists the media that it was the last to know of.
 const QString openMark = QStringLiteral(".open@"), leftMark = QStringLiteral(".left@");
 
+// Two computers may have one name.
+QString thisComputer() {
+    return QSysInfo::machineHostName() + '-' + QString::fromLatin1(QSysInfo::machineUniqueId());
+}
+
 QString newMark() {
     static std::atomic<int> count = 0;
-    return openMark + QStringLiteral("%1@%2@%3").arg(QSysInfo::machineHostName()).arg(::getpid()).arg(++count);
+    return openMark + QStringLiteral("%1@%2@%3").arg(thisComputer()).arg(::getpid()).arg(++count);
 }
 
 bool isAbandoned(const QString& mark) {
     const QStringList parts = mark.split('@');
     const pid_t process = parts.value(2).toInt();
-    return parts.value(1) == QSysInfo::machineHostName() && ::kill(process, 0) != 0 && errno == ESRCH;
+    return parts.value(1) == thisComputer() && ::kill(process, 0) != 0 && errno == ESRCH;
 }
 
 // What a copy into the package is called until it is whole. Nobody writes to this one any more.
@@ -52,7 +57,11 @@ OpenPackage::OpenPackage(const ShowPackage& package)
       mark_(newMark()),
       givenPath_(package.path()),
       lastPath_(path()) {
-    // Without media there is nothing that others could take away.
+    mark();
+}
+
+// Without media there is nothing that others could take away.
+void OpenPackage::mark() const {
     const QFileInfo media(mediaFolder());
     if (media.isDir() && !media.isSymLink()) QFile(mediaFolder() + '/' + mark_).open(QFile::WriteOnly);
 }

@@ -14,6 +14,8 @@ public:
     // Looks at its disk, as nothing else here does before it returns.
     explicit OpenPackage(const ShowPackage& package);
 
+    // Bears its mark from now on, if there are media; to be called when some may have come.
+    void mark() const;
     // Where it lies now; empty when it was deleted.
     QString path() const;
     // Whether it still lies at that place, by which the user knows it.

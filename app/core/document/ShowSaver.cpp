@@ -98,6 +98,7 @@ void ShowSaver::write(const SaveRef& save) {
     save->isAgain ? gatherAgain(*save) : gather(*save);
     const bool isShowsOwn = save->operation && save->operation != HYDocument::SaveTo;
     const bool isOpen = !packages_.empty() && packages_.back()->isAt(save->package.path());
+    const auto known = isOpen ? packages_.back() : nullptr;
     queueFor(*save).async([=, this, progress = progress_] {
         const auto stored = save->package.store(save->contents, *progress);
         const QByteArray fingerprint = stored ? save->package.fingerprint() : QByteArray();
@@ -105,6 +106,7 @@ void ShowSaver::write(const SaveRef& save) {
             save->contents.media.removeIf([&](const PackageMedium& medium) {
                 return copyInPackage(save->package.path(), medium.name).isEmpty();
             });
+        if (known) known->mark(); // its first media may have come with this save
         const auto opened = stored && isShowsOwn && !isOpen ? std::make_shared<OpenPackage>(save->package) : nullptr;
         Queue::main().async([=, this] {
             if (saves_.empty() || saves_.front() != save) { // it was given up
