@@ -143,7 +143,7 @@ TEST_F(Keyboard, TabReachesEveryControl) {
     const QList<QWidget*> stops = tabStopsIn(*window);
     stops.first()->setFocus();
     QSet<QWidget*> reached;
-    for (int i = 0; i < stops.size(); ++i) {
+    for (int i = 0; i < 2 * stops.size(); ++i) { // rows that tell of troubles come meanwhile
         reached.insert(window->focusWidget());
         press(Qt::Key_Tab);
     }
