@@ -53,7 +53,8 @@ void HYAudioMixConfiguration::setup() {
         Queue::main().async([self = refOf(this), name] { NotificationCenter::shared().post(name, self.get()); });
     };
     const auto tellSilence = [this](const auto&) {
-        const bool isSilent = outputVolume() == 0 && !followsMasterMixOutputVolume();
+        const bool isOwn = isMasterMixConfiguration() || !followsMasterMixOutputVolume();
+        const bool isSilent = isOwn && outputVolume() == 0;
         troubles->tell("volume", {.text = isSilent ? "The mix is turned down" : ""});
     };
     observations_.push_back(outputVolume.observe(this, tellOutputVolume));

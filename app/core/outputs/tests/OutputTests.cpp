@@ -271,6 +271,10 @@ TEST_F(Outputs, ARunSaysThatItsMixIsMutedAndItsCameraIsDead) {
     output->troubles->gravest().mend();
     EXPECT_FALSE(mix->mute());
     EXPECT_TRUE(output->troubles->isEmpty());
+    mix->outputVolume = 0; // the program's own, too
+    EXPECT_TRUE(says("The mix is turned down"));
+    mix->outputVolume = 1;
+    EXPECT_TRUE(says(""));
 
     const auto card = addCard();
     card->setName("Camera 1");
