@@ -267,6 +267,7 @@ QVariantMap HYFileReference::dictionaryRepresentationForPasteboard() const {
     QVariantMap dictionary = dictionaryRepresentation();
     if (!fileURL().isEmpty()) dictionary["fileURL"] = fileURL().toString(QUrl::FullyEncoded);
     const auto repository = fileRepository_.lock();
+    if (repository) repository->clipboardMayNeed(identifier());
     if (repository && !repository->documentURL().isEmpty())
         dictionary["DocumentPath"] = repository->documentURL().toString(QUrl::FullyEncoded);
     return dictionary;

@@ -7,16 +7,19 @@
 #include "platform/data/Files.h"
 #include "platform/data/Folders.h"
 #include "platform/object/Try.h"
+#include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/Queue.h"
 
 #include <QDir>
 #include <QFileInfo>
+#include <thread>
 
 namespace vela {
 
 namespace {
 
+constexpr auto LongestRemoval = std::chrono::seconds(3);
 const QString documentPathKey = QStringLiteral("DocumentPath");
 
 bool liesIn(const QString& path, const QString& folder) {
@@ -40,8 +43,14 @@ const Queue& queueForCopying(const QString& path, qint64 bytes) {
     return isFarFile(path) ? farFiles : bytes > small ? films : files;
 }
 
+std::atomic<int> removals = 0;
+
 void removeInBackground(const QString& path) {
-    Queue::global(Queue::Quality::Utility).async([path] { (void)removeItem(path); });
+    ++removals;
+    Queue::global(Queue::Quality::Utility).async([path] {
+        (void)removeItem(path);
+        --removals;
+    });
 }
 
 } // namespace
@@ -52,8 +61,28 @@ HYFileRepository::~HYFileRepository() {
 
 void HYFileRepository::close(bool keepsCopies) {
     if (isClosed_.exchange(true) || keepsCopies) return;
-    std::lock_guard lock(folderMutex_);
+    std::scoped_lock lock(folderMutex_, fileReferencesLock_);
+    for (const auto& reference : std::as_const(fileReferences_))
+        if (!neededByOthers_.contains(reference->identifier()) && !reference->ownCopy().isEmpty())
+            removeInBackground(reference->ownCopy().toLocalFile());
+    static auto& forTheClipboard = *new std::list<WorkingFolderClaim>;
+    if (clipboardHasFiles_) forTheClipboard.splice(forTheClipboard.end(), claims_);
     for (const WorkingFolderClaim& claim : claims_) removeInBackground(claim.folder());
+}
+
+void HYFileRepository::othersMayNeed(const QString& identifier) {
+    std::lock_guard lock(fileReferencesLock_);
+    neededByOthers_.insert(identifier);
+}
+
+void HYFileRepository::clipboardMayNeed(const QString& identifier) {
+    othersMayNeed(identifier);
+    clipboardHasFiles_ = true;
+}
+
+void HYFileRepository::finishRemoving() {
+    for (const auto end = Clock::now() + LongestRemoval; removals > 0 && Clock::now() < end;)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
 }
 
 void HYFileRepository::keepCopiesFor(const QString& path) {
@@ -221,14 +250,6 @@ HYFileRepository::StoredFiles HYFileRepository::storedFiles(const QSet<QString>&
     return stored;
 }
 
-QSet<QString> HYFileRepository::namesOfCopies(const QString& folder) const {
-    QSet<QString> names;
-    for (const auto& reference : allReferences())
-        if (const QString copy = reference->ownCopy().toLocalFile(); folder.isEmpty() || liesIn(copy, folder))
-            names.insert(reference->filenameInBundle());
-    return names;
-}
-
 bool HYFileRepository::isTakingCopies(MediaProgress* progress) const {
     bool isTaking = false;
     for (const auto& reference : allReferences()) {
@@ -258,6 +279,7 @@ void HYFileRepository::addStoredReference(const QVariantMap& stored, const QUrl&
     velaLog(LogLoading, 3, QStringLiteral("loaded reference:%1").arg(reference->description()));
     reference->wasChosenHere = isPasted;
     add(reference);
+    othersMayNeed(reference->identifier());
     if (reference->referenceMode() != HYFileReferenceModeCopiedIntoDocument) return;
 
     const QString name = reference->filenameInBundle(), document = documentURL().toLocalFile();

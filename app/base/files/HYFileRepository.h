@@ -46,11 +46,17 @@ public:
     void keepCopiesFor(const QString& path);
     // For a show that is read from such a recovery copy: takes over what it had, by the names in a package.
     void takeOverCopies(const QVariantMap& paths);
-    // The show has closed. Nobody asks for its copies any more.
+    // The show has closed. Unless they are to be kept, its working folders go, and those copies in the package that
+    // nobody else can know of. All others stay there for good: somebody may have the show open, or a copy of it with
+    // changes that are not saved, on whatever computer.
     void close(bool keepsCopies);
+    // A document names that file from now on.
+    void othersMayNeed(const QString& identifier);
+    // The clipboard names it, and may do so for as long as the program runs.
+    void clipboardMayNeed(const QString& identifier);
+    // For a program that ends: waits a moment until what closed shows had is gone.
+    static void finishRemoving();
     bool isClosed() const { return isClosed_; }
-    // Of all copied files, or of those whose copy lies below that folder: their names in a package.
-    QSet<QString> namesOfCopies(const QString& folder = {}) const;
     // Whether files are being copied into the show at this moment, and how far that is.
     bool isTakingCopies(MediaProgress* progress = nullptr) const;
     // Takes in stored references, with their copies from that package and from nowhere else. Entries that make no
@@ -77,7 +83,8 @@ private:
     // Held briefly, so that a lookup never waits for a disk.
     mutable std::mutex fileReferencesLock_;
     QHash<QString, Ref<HYFileReference>> fileReferences_;
-    std::atomic<bool> isClosed_ = false;
+    QSet<QString> neededByOthers_;
+    std::atomic<bool> isClosed_ = false, clipboardHasFiles_ = false;
     QVariantMap leftCopies_;  // those of a recovery copy
     QStringList savedCopies_; // in the working folder, which the package has, too
     QString tempFolder_;

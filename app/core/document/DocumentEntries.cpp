@@ -4,7 +4,6 @@
 #include "app/base/shell/Openers.h"
 #include "app/base/uikit/controls/menus/HYMenu.h"
 #include "app/core/document/HYDocumentController.h"
-#include "app/core/document/OpenPackage.h"
 #include "app/core/document/ShowCommands.h"
 #include "app/core/document/ShowPackage.h"
 #include "app/core/outputs/HYOutputDestination.h"
@@ -97,7 +96,7 @@ const bool entries = [] {
     LaunchSteps::provide("StopOutputs", [] { controller().stopAllOutputs(); });
     LaunchSteps::provide("CloseDocuments", [] {
         controller().closeAllDocuments();
-        OpenPackage::finishLeaving();
+        HYFileRepository::finishRemoving();
         ShowPackage::waitForTemplates(); // their loaders can't go on while the process ends
     });
     addQuitReview([](QuitAnswer then) { controller().reviewUnsavedDocuments(std::move(then)); });

@@ -438,7 +438,6 @@ void HYDocument::cleanup() {
     previewRenderingEngine->cleanup();
     sourceRepository->cleanup();
     fileRepository->close(recovery_->end() || !isWritten);
-    if (isWritten) saver_->leavePackages();
     outputDestinationManager->cleanup();
     showController->cleanup();
     audioMixer->cleanup();

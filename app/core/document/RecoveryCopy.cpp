@@ -1,12 +1,10 @@
 #include "app/core/document/RecoveryCopy.h"
 
 #include "app/base/files/WorkingFolderClaim.h"
-#include "app/core/document/OpenPackage.h"
 #include "libs/foundation/Strings.h"
 #include "platform/data/Files.h"
 #include "platform/data/Folders.h"
 #include "platform/data/PropertyList.h"
-#include "platform/threads/Queue.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -65,17 +63,6 @@ QList<RecoveryCopy> RecoveryCopy::left() {
     return copies;
 }
 
-std::optional<QSet<QString>> RecoveryCopy::namedMedia() {
-    QSet<QString> names;
-    for (const QString& name : QDir(folderOfCopies()).entryList(QDir::Dirs | QDir::NoDotAndDotDot | QDir::NoSymLinks)) {
-        const QString folder = folderOfCopies() + '/' + name;
-        const auto copy = in(folder);
-        if (!copy && !WorkingFolderClaim::isClaimed(folder) && !QDir(folder).isEmpty()) return std::nullopt;
-        if (copy) names += QSet<QString>(copy->media.keyBegin(), copy->media.keyEnd());
-    }
-    return names;
-}
-
 Result<void> RecoveryCopy::write(ShowContents contents) const {
     QVariantMap places;
     for (const PackageMedium& medium : std::as_const(contents.media))
@@ -98,11 +85,6 @@ void RecoveryCopy::remove() const {
     QSet<QString> parents;
     for (const QString& working : WorkingFolderClaim::foldersOf(media)) parents.insert(QFileInfo(working).path());
     for (const QString& parent : std::as_const(parents)) WorkingFolderClaim::removeAbandonedFolders(parent);
-    if (document.isEmpty()) return;
-    const QSet<QString> names(media.keyBegin(), media.keyEnd());
-    Queue::global(Queue::Quality::Utility).async([package = ShowPackage(document.toLocalFile()), names] {
-        OpenPackage::leave(std::make_shared<OpenPackage>(package), names);
-    });
 }
 
 } // namespace vela

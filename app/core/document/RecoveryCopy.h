@@ -24,9 +24,6 @@ struct RecoveryCopy {
     static QList<RecoveryCopy> left();
     // Reads the copy in a folder. Nothing when there is none, or it can't be read.
     static std::optional<RecoveryCopy> in(const QString& folder);
-    // The media that any copy needs, also those of open shows, by their names in a package; none when one can't be
-    // read.
-    static std::optional<QSet<QString>> namedMedia();
     // Makes an empty folder for another copy.
     static Result<QString> makeFolder();
 

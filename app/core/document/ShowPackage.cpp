@@ -17,10 +17,12 @@
 
 #include <QBuffer>
 #include <QCryptographicHash>
+#include <QDateTime>
 #include <QDir>
 #include <QDirIterator>
 #include <QScopeGuard>
 #include <QThread>
+#include <QUuid>
 #include <cerrno>
 #include <filesystem>
 #include <sys/stat.h>
@@ -83,6 +85,14 @@ Result<void> canListMedia(const QString& package) {
     std::error_code error;
     const std::filesystem::directory_iterator entries(QFile::encodeName(folder).toStdString(), error);
     return !error || error == std::errc::no_such_file_or_directory ? Result<void>() : posixError(error.value(), folder);
+}
+
+// What a copy into the package was called that has never become whole. Nobody writes to it any more.
+bool isAbandonedPart(const QString& path) {
+    constexpr int longest = 3600; // seconds without a write
+    const QFileInfo file(path);
+    return file.fileName().startsWith('.') && !QUuid(file.fileName().mid(1)).isNull() &&
+           file.lastModified().secsTo(QDateTime::currentDateTime()) > longest;
 }
 
 // Many sticks refuse signs that other disks take, and give odd reasons. Tried where nothing else lies.
@@ -194,19 +204,6 @@ QByteArray ShowPackage::fingerprint() const {
     return document ? QCryptographicHash::hash(*document, QCryptographicHash::Sha1) : QByteArray();
 }
 
-std::optional<QSet<QString>> ShowPackage::namedMedia() const {
-    const auto document = readDictionaryFile(documentPath());
-    if (!document) return std::nullopt;
-    QSet<QString> names;
-    for (const QVariant& entry : document->value("fileReferences").toList()) {
-        const QVariantMap stored = entry.toMap();
-        if (stored.value("referenceMode").toInt() != HYFileReferenceModeCopiedIntoDocument) continue;
-        if (const auto file = HYFileReference::withDictionaryRepresentation(nullptr, stored))
-            names.insert(file->filenameInBundle());
-    }
-    return names;
-}
-
 Result<void> ShowPackage::build(const Write& write,
                                 Result<void> (ShowPackage::*finish)(const ShowPackage& fresh) const) const {
     const ShowPackage target(QFileInfo::exists(path_) ? pathWithoutLinks(path_) : path_); // a link stays one
@@ -246,7 +243,8 @@ Result<void> ShowPackage::takeOver(const ShowPackage& fresh) const {
         TRY(replaceItem(path, fresh.path() + '/' + name));
     }
     for (const QString& name : filesIn(*this))
-        if (!names.contains(name) && !name.startsWith(media)) (void)removeItem(path_ + '/' + name);
+        if (name.startsWith(media) ? isAbandonedPart(path_ + '/' + name) : !names.contains(name))
+            (void)removeItem(path_ + '/' + name);
     return {};
 }
 

@@ -3,7 +3,6 @@
 #include "app/core/document/ShowContents.h"
 #include "platform/object/Result.h"
 
-#include <QSet>
 #include <functional>
 
 namespace vela {
@@ -43,8 +42,6 @@ public:
     Result<void> store(const ShowContents& contents, MediaProgress& progress) const;
     // Tells the stored show from any other that is put in its place. Empty when there is none.
     QByteArray fingerprint() const;
-    // The media that the stored show has copies of, by their names in a package; none when it can't be read.
-    std::optional<QSet<QString>> namedMedia() const;
 
     // Has `write` make a package of this name elsewhere, and puts that in this one's place.
     using Write = std::function<Result<void>(const ShowPackage& fresh)>;

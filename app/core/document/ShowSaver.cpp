@@ -64,7 +64,6 @@ void ShowSaver::append(Save save) {
 
 void ShowSaver::giveUp() {
     requireMainThread();
-    packages_.clear(); // their media stay, as what hangs may name them in the end
     const auto document = refOf(&document_);
     copiesTimer_ = {};
     for (const SaveRef& save : std::exchange(awaiting_, {})) save->completion({}); // but for the films it is written
@@ -97,8 +96,7 @@ void ShowSaver::write(const SaveRef& save) {
     if (!progressTimer_.isActive()) progressTimer_ = Timer(Queue::main(), Seconds(0.25), [this] { showProgress(); });
     save->isAgain ? gatherAgain(*save) : gather(*save);
     const bool isShowsOwn = save->operation && save->operation != HYDocument::SaveTo;
-    const bool isOpen = !packages_.empty() && packages_.back()->isAt(save->package.path());
-    const auto known = isOpen ? packages_.back() : nullptr;
+    const bool isOpen = package_ && package_->isAt(save->package.path());
     queueFor(*save).async([=, this, progress = progress_] {
         const auto stored = save->package.store(save->contents, *progress);
         const QByteArray fingerprint = stored ? save->package.fingerprint() : QByteArray();
@@ -106,7 +104,6 @@ void ShowSaver::write(const SaveRef& save) {
             save->contents.media.removeIf([&](const PackageMedium& medium) {
                 return copyInPackage(save->package.path(), medium.name).isEmpty();
             });
-        if (known) known->mark(); // its first media may have come with this save
         const auto opened = stored && isShowsOwn && !isOpen ? std::make_shared<OpenPackage>(save->package) : nullptr;
         Queue::main().async([=, this] {
             if (saves_.empty() || saves_.front() != save) { // it was given up
@@ -155,6 +152,8 @@ void ShowSaver::gather(Save& save) {
         title = save.package.name();
     }
     save.contents = gatherer.gatherShow(save.identifier);
+    for (const PackageMedium& medium : std::as_const(save.contents.media))
+        document_.fileRepository->othersMayNeed(medium.identifier);
     if (save.isInPlace) save.contents.replacedShow = fingerprint_;
     if (save.operation == HYDocument::SaveTo) return;
     save.onTheirWay.clear();
@@ -237,7 +236,7 @@ void ShowSaver::didOpen(const ShowPackage& package, const QByteArray& fingerprin
 }
 
 void ShowSaver::use(std::shared_ptr<OpenPackage> package) {
-    packages_.push_back(std::move(package));
+    package_ = std::move(package);
     followTimer_ = Timer(Queue::main(), BetweenMoves, [this, weak = weakOf(&document_)] {
         if (const auto document = weak.lock(); document && !document->isClosed()) followPackage();
     });
@@ -245,24 +244,13 @@ void ShowSaver::use(std::shared_ptr<OpenPackage> package) {
 
 // From the trash its media are still played, but the show stays where it was: the next save brings it back.
 void ShowSaver::followPackage() {
-    const QString path = saves_.empty() && !packages_.empty() ? packages_.back()->movedTo() : QString();
+    const QString path = saves_.empty() && package_ ? package_->movedTo() : QString();
     if (path.isEmpty()) return;
     const QUrl url = QUrl::fromLocalFile(path);
     document_.fileRepository->documentDidChangeFileURL(url);
     if (path.contains("/Trash/files/") || path.contains("/.Trash-")) return;
     document_.fileURL = url;
     HYDocumentController::sharedDocumentController().noteNewRecentDocumentURL(url);
-}
-
-void ShowSaver::leavePackages() {
-    followTimer_ = {};
-    for (const auto& package : std::exchange(packages_, {})) {
-        const bool isShows = package->isAt(document_.fileURL().toLocalFile());
-        QSet<QString> media = document_.fileRepository->namesOfCopies();
-        for (const auto& other : HYDocumentController::sharedDocumentController().documents())
-            if (other.get() != &document_) media -= other->fileRepository->namesOfCopies(package->path());
-        OpenPackage::leave(package, media, isShows ? fingerprint_ : QByteArray());
-    }
 }
 
 void ShowSaver::showProgress() {

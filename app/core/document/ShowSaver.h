@@ -39,8 +39,6 @@ public:
     // anything else. From now on the show follows its package. Any thread.
     void didOpen(const ShowPackage& package, const QByteArray& fingerprint);
     const QByteArray& fingerprint() const { return fingerprint_; }
-    // The show has closed, and its packages need not keep what only it has used.
-    void leavePackages();
 
 private:
     struct Save {
@@ -80,7 +78,7 @@ private:
     qint64 copiedBytes_ = 0; // of those files, and when that grew last
     Clock::time_point grewAt_;
     QByteArray fingerprint_;
-    std::vector<std::shared_ptr<OpenPackage>> packages_; // the last is the show's; undo may need media of the others
+    std::shared_ptr<OpenPackage> package_;
     Timer followTimer_;
 };
 

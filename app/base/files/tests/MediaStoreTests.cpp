@@ -228,7 +228,8 @@ TEST_F(MediaStore, WhoeverMayReadAPackageMayReadItsFilms) {
 }
 
 TEST_F(MediaStore, PastingBringsTheCopyAlongAndPastingAgainChangesNothing) {
-    for (const QUrl& document : {QUrl(), url("SavedBefore.hyshow")}) {
+    for (const bool isClosedBefore : {false, true}) {
+        const QUrl document = isClosedBefore ? QUrl() : url("SavedBefore.hyshow");
         auto giver = make<HYFileRepository>();
         giver->documentDidChangeFileURL(document);
         const auto given = giver->addFileReferenceWithData("a logo", "logo.png");
@@ -236,6 +237,7 @@ TEST_F(MediaStore, PastingBringsTheCopyAlongAndPastingAgainChangesNothing) {
         EXPECT_EQ(given->originalURL().path(), "/From/Data/File/logo.png");
         const QVariantMap pasted = given->dictionaryRepresentationForPasteboard();
 
+        if (isClosedBefore) giver = nullptr;
         store->addPastedFileReference(pasted);
         const auto file = store->fileReferenceForIdentifier(given->identifier());
         giver = nullptr;

@@ -2,6 +2,7 @@
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/audio/mixes/HYAudioMixConfiguration.h"
 #include "app/core/document/ShowChanges.h"
+#include "app/core/document/ShowRecovery.h"
 #include "app/core/document/ShowSaver.h"
 #include "platform/data/Folders.h"
 #include "platform/data/SealedTexts.h"
@@ -321,33 +322,34 @@ TEST_F(Saving, AFilmOnItsWayIsNamedByItsOriginalUntilItIsIn) {
     EXPECT_EQ(asked, QStringList());
 }
 
-// What a show has brought into its package, and nobody needs, goes when it closes; nothing else does.
-TEST_F(Saving, UnneededFilmsGoWhenTheShowCloses) {
+// When a show closes, only that film goes which it has put into its package, and of which nobody else can know.
+TEST_F(Saving, OnlyFilmsThatNobodyCanNeedGoWhenTheShowCloses) {
     storeNewsShow();
-    const QString files = path + "/Files/", elsewhere = files + ".open@another-computer@1@1";
-    const auto count = [&] { return QDir(files).entryList(QDir::Files).size(); };
-    ASSERT_TRUE(writeFileAtomically(files + "theirs.mov", "not yet listed"));
-    const auto addAndForget = [&] {
+    const auto films = [&] { return QDir(path + "/Files").entryList(QDir::Files); };
+    const QStringList before = films();
+    const QUrl film = QUrl::fromLocalFile(path + "/Files/" + before.first());
+    const auto remainsAfter = [&](auto use) {
         const auto show = open(path);
-        const QUrl film = QUrl::fromLocalFile(files + "theirs.mov");
         const auto file =
             show->fileRepository->addFileReferenceWithFileURL(film, HYFileReferenceModeCopiedIntoDocument);
+        const Ref<HYSource> added = HYImageVideoSource::withFileReference(show, file);
+        show->sourceRepository->insertSource(added);
+        EXPECT_TRUE(spinUntil([&] { return films().contains(file->filenameInBundle()); }));
         EXPECT_TRUE(spinUntil([&] { return file->fileStatus() == HYFileStatusFound; }));
-        EXPECT_EQ(count(), 4);
+        use(show, added);
         show->close();
-        OpenPackage::finishLeaving();
+        HYFileRepository::finishRemoving();
+        return films().contains(file->filenameInBundle());
     };
-    addAndForget();
-    EXPECT_EQ(count(), 3);
-
-    ASSERT_TRUE(writeFileAtomically(elsewhere, ""));
-    addAndForget();
-    EXPECT_EQ(count(), 4) << "somebody else may use it";
-    ASSERT_TRUE(removeItem(elsewhere));
-    open(path)->close();
-    OpenPackage::finishLeaving();
-    EXPECT_EQ(count(), 3);
-    EXPECT_EQ(QDir(files).entryList(QDir::Files | QDir::Hidden).size(), 3) << "no mark is left";
+    EXPECT_FALSE(remainsAfter([](const auto&, const auto&) {}));
+    EXPECT_EQ(films(), before);
+    EXPECT_TRUE(remainsAfter([](const auto&, const auto& added) { (void)added->pasteboardPropertyList(); }));
+    EXPECT_TRUE(remainsAfter([](const auto& show, const auto&) { EXPECT_TRUE(show->recovery().keep()); }));
+    EXPECT_TRUE(remainsAfter([&](const auto& show, const auto& added) { // somebody may have opened it in between
+        EXPECT_TRUE(show->saveToURL(url, HYDocument::Save));
+        show->sourceRepository->removeSource(added);
+        EXPECT_TRUE(show->saveToURL(url, HYDocument::Save));
+    }));
     EXPECT_TRUE(shows(*open(path), Qt::blue));
 }
 
@@ -364,7 +366,7 @@ TEST_F(Saving, AShowFollowsItsPackageAndIsBroughtBackFromTheTrash) {
     EXPECT_EQ(QDir(renamed + "/Files").entryList(QDir::Files).size(), 2);
 
     ASSERT_TRUE(QDir().mkpath(trash) && moveItem(renamed, trash + "/Later.hyshow"));
-    ASSERT_TRUE(spinUntil([&] { return !show->fileRepository->namesOfCopies(trash).isEmpty(); }));
+    ASSERT_TRUE(spinUntil([&] { return show->fileRepository->documentURL().toLocalFile().startsWith(trash); }));
     ASSERT_TRUE(saves(show));
     ASSERT_TRUE(removeItem(trash));
     show->close();
@@ -392,7 +394,6 @@ TEST_F(Saving, WithoutLinksOnlyNewMediaAreCopied) {
     EXPECT_EQ(media().size(), 3); // for undo
     knowsLinks = true;
     show->close();
-    EXPECT_TRUE(spinUntil([&] { return media().size() == 2; }));
     const auto again = open(path);
     EXPECT_EQ(again->showController->showMetadata->title(), "Later");
     EXPECT_TRUE(shows(*again, Qt::blue));
