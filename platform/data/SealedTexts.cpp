@@ -9,13 +9,14 @@
 
 #include <future>
 #include <mutex>
+#include <ranges>
 
 namespace vela {
 
 namespace {
 
 const QByteArray kind("vela sealed 1\n");
-const QString purposeKey = QStringLiteral("purpose");
+const QString purposeKey = QStringLiteral("purpose"), formerPurposesKey = QStringLiteral("formerPurposes");
 const QString older = QStringLiteral("older"); // in the place of a key's name
 constexpr int paddedTo = 128;                  // else the size would tell how long a password is
 
@@ -110,8 +111,8 @@ Result<QVariantMap> openOlder(const QByteArray& json) {
     return texts;
 }
 
-// Empty for another purpose.
-Result<QVariantMap> openPart(const QString& part, const QString& purpose) {
+// Empty for another purpose. Adds those that its own has taken the place of.
+Result<QVariantMap> openPart(const QString& part, QStringList& purposes) {
     const QString name = part.section(':', 0, 0);
     const QByteArray content = QByteArray::fromBase64(part.section(':', 1).toLatin1());
     if (name == older) return openOlder(content);
@@ -119,7 +120,10 @@ Result<QVariantMap> openPart(const QString& part, const QString& purpose) {
     const auto json = decrypted(content, key, kind);
     if (!json) return foreign();
     QVariantMap texts = readJson(*json).valueOr({}).toMap();
-    return texts.take(purposeKey).toString() == purpose ? texts : QVariantMap();
+    const QStringList former = texts.take(formerPurposesKey).toStringList();
+    if (!purposes.contains(texts.take(purposeKey).toString())) return QVariantMap();
+    purposes += former;
+    return texts;
 }
 
 } // namespace
@@ -131,9 +135,10 @@ QString SealedTexts::seal(const QVariantMap& texts, const QString& purpose) cons
     if (present == texts_ && purpose == purpose_ && !isToBeSealedAnew_) return sealed_;
 
     QStringList parts = locked_;
-    if (!present.isEmpty()) {
+    if (!present.isEmpty() || !locked_.isEmpty()) {
         QVariantMap content = present;
         content[purposeKey] = purpose;
+        if (!locked_.isEmpty()) content[formerPurposesKey] = lockedPurposes_;
         QByteArray json = writeJson(content).valueOr({});
         json.append(paddedTo - json.size() % paddedTo, ' ');
         parts.append(keys().seal(json));
@@ -150,16 +155,18 @@ QVariantMap SealedTexts::open(const QString& sealed, const QString& purpose) {
     purpose_ = purpose;
     texts_.clear();
     locked_.clear();
+    lockedPurposes_ = {purpose};
     obstacle_ = {};
     const QStringList parts = sealed.split(' ', Qt::SkipEmptyParts);
-    for (const QString& part : parts) {
-        const auto texts = openPart(part, purpose);
+    for (const QString& part : parts | std::views::reverse) { // the newest tells what the others were for
+        auto texts = openPart(part, lockedPurposes_);
         if (texts) {
-            texts_.insert(*texts);
+            texts->insert(texts_);
+            texts_ = *texts;
             continue;
         }
         const bool isForeign = texts.error().is(SecretErrorDomain, SecretNotFound);
-        if (!isForeign) locked_.append(part);
+        if (!isForeign) locked_.prepend(part);
         if (!isForeign || !obstacle_) obstacle_ = isForeign ? foreign() : texts.error();
     }
     isToBeSealedAnew_ = !obstacle_ && (parts.size() > 1 || sealed.startsWith(older));

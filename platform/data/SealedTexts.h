@@ -16,7 +16,7 @@ public:
     // their seal, as do all when the system can't encrypt. Never waits.
     //
     // What is locked when new texts are sealed stays beside them, and joins them once it can be opened:
-    // `open(seal(…))` answers all.
+    // `open(seal(…))` answers all. It follows them to another purpose, which only this user can have it do.
     QString seal(const QVariantMap& texts, const QString& purpose = {}) const;
     // Answers nothing when another user sealed them, or for another purpose.
     QVariantMap open(const QString& sealed, const QString& purpose = {});
@@ -39,7 +39,7 @@ private:
     mutable QVariantMap texts_;
     mutable QString purpose_, sealed_;
     mutable bool isToBeSealedAnew_ = false;
-    QStringList locked_; // the parts of `sealed_` that could not be opened yet
+    QStringList locked_, lockedPurposes_; // the parts of `sealed_` that could not be opened yet
     Error obstacle_;
 };
 

@@ -155,8 +155,10 @@ void HYStreamingService::openSecrets(const QString& sealed) {
     settings->password = secrets[passwordSecret].toString();
     if (const QString whole = secrets[serverSecret].toString(); !whole.isEmpty()) {
         settings->ingestServerUrlString = whole;
-        // The address in the secrets of an older show may have been typed later, and not saved.
-        if (settings->ingestServerWithoutSecrets() != storedServer_) settings->ingestServerUrlString = storedServer_;
+        // The address in the secrets of an older show may have been typed later, and not saved. Its end was taken for
+        // a key when the real one was locked.
+        if (!(settings->ingestServerWithoutSecrets() + '/').startsWith(storedServer_ + '/'))
+            settings->ingestServerUrlString = storedServer_;
     }
     missingSecrets = sealedSecrets_.obstacle();
     if (sealedSecrets_.obstacle()) followMissingSecrets();
@@ -164,30 +166,23 @@ void HYStreamingService::openSecrets(const QString& sealed) {
 
 void HYStreamingService::followMissingSecrets() {
     const auto settings = streamRTMPSettings();
-    const auto forget = [this](const QString&) { missingSecrets = Error(); };
-    secretsTokens_.push_back(settings->ingestServerUrlString.observe(this, forget));
     if (sealedSecrets_.isLocked())
         return secretsTokens_.push_back(NotificationCenter::shared().observe(
             this, SecretsDidOpenNotification, nullptr, [this](Notification&) { openLockedSecrets(); }, Queue::main()));
+    const auto forget = [this](const QString&) { missingSecrets = Error(); };
+    secretsTokens_.push_back(settings->ingestServerUrlString.observe(this, forget));
     secretsTokens_.push_back(settings->streamKey.observe(this, forget));
     secretsTokens_.push_back(settings->password.observe(this, forget));
 }
 
-// What was typed meanwhile stays. Key and password go with a server that was typed, as they do when nothing is locked.
+// What was typed meanwhile stays; the rest goes with the server, also with another, as it does when nothing is locked.
 void HYStreamingService::openLockedSecrets() {
     const auto context = streamRTMPSettings->context();
     const auto show = context ? context->document() : nullptr;
     const auto noUndo = show ? std::make_unique<UndoDisabled>(show->undo) : nullptr;
     const QString server = serverWithoutSecrets(), sealed = sealedSecrets_.seal(secrets(), server);
-    SealedTexts stored;
-    const QVariantMap opened = stored.open(sealed, storedServer_);
-    if (stored.isLocked()) return; // others have opened
     storedServer_ = server;
     openSecrets(sealed);
-    const auto settings = streamRTMPSettings();
-    if (settings->hasSecretInServer()) return; // an address that has its own
-    if (settings->streamKey().isEmpty()) settings->streamKey = opened[keySecret].toString();
-    if (settings->password().isEmpty()) settings->password = opened[passwordSecret].toString();
 }
 
 // Once they lay under the service's name among the user's secrets. They stay there for other copies of the show.

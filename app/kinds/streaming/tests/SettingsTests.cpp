@@ -2,6 +2,7 @@
 #include "app/kinds/streaming/services/HYStreamFMLEParser.h"
 #include "app/kinds/streaming/services/PublicURLSubmission.h"
 #include "libs/networking/NMOnlineDefaults.h"
+#include "platform/data/Encryption.h"
 #include "platform/data/Folders.h"
 #include "platform/data/Json.h"
 #include "platform/data/SecretFile.h"
@@ -157,6 +158,55 @@ TEST_F(StreamSettings, LockedSecretsAreNamedKeptAndTakenUpOnceTheyAreOpen) {
     EXPECT_EQ(rtmp()->streamKey(), "typed");
     EXPECT_EQ(rtmp()->ingestServerUrlString(), "rtmp://h/live/room");
     EXPECT_FALSE(service->missingSecrets());
+}
+
+// The show is saved and opened again before the key ring is, and once more afterwards.
+TEST_F(StreamSettings, AServerThatIsTypedWhileTheKeyIsLockedGetsIt) {
+    const QString item = "keyOfPasswordsInShows", technicalData = "streamServiceSettingsTechnicalData";
+    const auto service = settings()->selectedStreamingService();
+    int number = 0;
+    for (const auto& [stored, typed] : {std::pair<QString, QString>{"rtmp://h/live", "rtmp://other/live"},
+                                        {"rtmp://h/live/room", "rtmp://other/live/room"},
+                                        {"rtmp://h/live/room", "rtmp://h/live/room"},
+                                        {"rtmp://h/live", "rtmp://me:secret@other/live/room?a=b"}}) {
+        const QString name = QStringLiteral("yesterday%1").arg(++number);
+        const QByteArray key(encryptionKeySize, char('a' + number));
+        const QVariantMap texts{
+            {"purpose", stored}, {"streamServicesStreamKey", "key"}, {"streamServicesPassword", "password"}};
+        const QByteArray sealed = encrypted(*writeJson(texts), key, "vela sealed 1\n").toBase64();
+        QVariantMap saved = service->dictionaryRepresentation();
+        saved["sealedSecrets"] = name + ':' + sealed;
+        saved[technicalData] = QVariantMap{{"server", stored}};
+        SecretFile file(applicationSupportFolder() + "/Secrets");
+        ASSERT_TRUE(file.set("in the secret service: " + item, name, {}));
+
+        service->restoreWithDictionary(saved);
+        rtmp()->ingestServerUrlString = "rtmp://first/try";
+        service->restoreWithDictionary(service->dictionaryRepresentation());
+        rtmp()->ingestServerUrlString = typed;
+        EXPECT_TRUE(service->missingSecrets());
+        EXPECT_FALSE(service->readyForStreaming());
+        saved = service->dictionaryRepresentation();
+        EXPECT_FALSE(writeJson(saved)->contains("secret@"));
+        service->restoreWithDictionary(saved);
+        EXPECT_EQ(rtmp()->ingestServerUrlString(), typed);
+
+        ASSERT_TRUE(Secrets::shared().set(item, name, key.toHex()));
+        for (const bool isWhileOpen : {true, false}) {
+            if (isWhileOpen)
+                NotificationCenter::shared().post(SecretsDidOpenNotification);
+            else
+                service->restoreWithDictionary(saved);
+            EXPECT_TRUE(spinUntil([&] { return rtmp()->streamKey() == "key"; }, 30000)) << qPrintable(typed);
+            EXPECT_EQ(rtmp()->password(), "password");
+            EXPECT_EQ(rtmp()->ingestServerUrlString(), typed);
+            EXPECT_TRUE(service->readyForStreaming());
+        }
+        QVariantMap elsewhere = saved;
+        elsewhere[technicalData] = QVariantMap{{"server", "rtmp://somebody/else"}};
+        service->restoreWithDictionary(elsewhere);
+        EXPECT_EQ(rtmp()->streamKey(), "");
+    }
 }
 
 TEST_F(StreamSettings, TheKeyInAnOlderShowIsSealed) {
