@@ -2,6 +2,7 @@
 
 #include "app/base/uikit/controls/HYTheme.h"
 
+#include <QGuiApplication>
 #include <QMouseEvent>
 #include <QPainter>
 #include <cmath>
@@ -61,6 +62,7 @@ void HYPlayheadControl::follow(const QMouseEvent& event, const std::function<voi
 void HYPlayheadControl::mousePressEvent(QMouseEvent* event) {
     if (event->button() != Qt::LeftButton) return event->ignore();
     isBeingDragged_ = true;
+    if (QGuiApplication::mouseButtons() & Qt::LeftButton) watch_.start(50, this);
     follow(*event, mouseDownHandler);
 }
 
@@ -72,12 +74,13 @@ void HYPlayheadControl::mouseReleaseEvent(QMouseEvent* event) {
     if (event->button() == Qt::LeftButton) letGo(positionAt(*event));
 }
 
-void HYPlayheadControl::contextMenuEvent(QContextMenuEvent* event) {
-    letGo(position_);
-    event->ignore(); // the menu is that of the view around it
+void HYPlayheadControl::timerEvent(QTimerEvent* event) {
+    if (event->timerId() != watch_.timerId()) return QWidget::timerEvent(event);
+    if (!(QGuiApplication::mouseButtons() & Qt::LeftButton)) letGo(position_);
 }
 
 void HYPlayheadControl::letGo(double position) {
+    watch_.stop();
     if (!isBeingDragged_) return;
     Q_EMIT released();
     if (mouseUpHandler) mouseUpHandler(position);

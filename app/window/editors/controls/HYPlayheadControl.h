@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QBasicTimer>
 #include <QColor>
 #include <QWidget>
 #include <functional>
@@ -37,9 +38,9 @@ protected:
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
-    // The release will go elsewhere.
+    // The release goes to a menu or a question that has opened meanwhile, and to nobody once the view is hidden.
+    void timerEvent(QTimerEvent* event) override;
     void hideEvent(QHideEvent*) override { letGo(position_); }
-    void contextMenuEvent(QContextMenuEvent* event) override;
 
 private:
     double positionAt(const QMouseEvent& event) const;
@@ -48,6 +49,7 @@ private:
 
     double duration_ = 20, position_ = 0;
     bool isBeingDragged_ = false;
+    QBasicTimer watch_; // over the mouse's button
 };
 
 } // namespace vela

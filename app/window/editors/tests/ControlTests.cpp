@@ -61,15 +61,25 @@ TEST(Playhead, ADragWinsOverPlayback) {
     EXPECT_EQ(playhead.playheadRect().x(), 50);
     EXPECT_EQ(released, 0);
 
-    // A menu takes the release.
-    sendMouse(&playhead, QEvent::MouseButtonPress, {50.5, 5});
-    released = -1;
-    QContextMenuEvent menu(QContextMenuEvent::Mouse, {50, 5}, {50, 5});
-    QApplication::sendEvent(&playhead, &menu);
-    EXPECT_FALSE(playhead.playheadIsBeingDragged());
-    EXPECT_GE(released, 0);
     playhead.setDuration(NAN);
     EXPECT_EQ(playhead.playheadRect().x(), 0);
+}
+
+TEST(Playhead, IsLetGoWithTheButtonWhoeverHasItsRelease) {
+    HYPlayheadControl playhead;
+    playhead.show();
+    int released = 0;
+    playhead.mouseUpHandler = [&](double) { ++released; };
+    QMenu menu;
+    menu.addAction("Other");
+    QTest::mousePress(playhead.windowHandle(), Qt::LeftButton, {}, {50, 5});
+    menu.popup({300, 300});
+    spinUntil([] { return false; }, 200);
+    EXPECT_EQ(released, 0);
+    QTest::mouseRelease(menu.windowHandle(), Qt::LeftButton, {}, {-200, -200});
+    EXPECT_TRUE(spinUntil([&] { return released > 0; }));
+    EXPECT_FALSE(playhead.playheadIsBeingDragged());
+    EXPECT_EQ(released, 1);
 }
 
 TEST(XYControl, TellsOffsetsBeyondADeadZoneAndClicksFromTheCentre) {
