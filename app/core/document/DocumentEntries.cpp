@@ -1,3 +1,4 @@
+#include "app/base/files/HYFileRepository.h"
 #include "app/base/keys/HYTriggerEvent.h"
 #include "app/base/shell/LaunchSteps.h"
 #include "app/base/shell/MenuEntries.h"
