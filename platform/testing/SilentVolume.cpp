@@ -18,6 +18,7 @@ SilentVolume::SilentVolume(const QStringList& options) {
                   QStringList{"-f", "--no-allow-other", "-o", "attr_timeout=0,entry_timeout=0,negative_timeout=0"} +
                       options + QStringList{folder.filePath("content"), folder.filePath("mounted")});
     isMounted_ =
+        server_.waitForStarted() &&
         spinUntil([this] { return QFileInfo::exists(path("here")) || server_.state() == QProcess::NotRunning; }) &&
         server_.state() == QProcess::Running;
 }
