@@ -47,19 +47,25 @@ QString lastOpenedDate(const ShowPackage& package) {
 
 class HYRecentDocumentView : public ShowRow {
 public:
-    explicit HYRecentDocumentView(const ShowPackage& package)
-        : ShowRow({112, 63}), opened_(new Label("Its disk doesn't answer.", Font::Note)) {
+    explicit HYRecentDocumentView(const ShowPackage& package) : ShowRow({112, 63}), opened_(new Label("", Font::Note)) {
         auto* path = new Label(package.path(), Font::Note);
         path->setElideMode(Qt::ElideMiddle);
         addLine(new Label(package.name(), Font::Name));
         addSecondaryLine(opened_);
         addSecondaryLine(path);
 
-        const auto look = [package] { return Facts{picture.readImage(package.path()), lastOpenedDate(package)}; };
-        const auto late = [row = QPointer(this)](const Facts& facts) {
-            if (row) row->showFacts(facts);
-        };
-        if (const auto facts = lookAtFile(package.path(), briefPatience, look, late)) showFacts(*facts);
+        // Reading ten pictures takes a while on any disk.
+        Queue::global(Queue::Quality::UserInitiated).async([package, row = QPointer(this)] {
+            const auto look = [package] { return Facts{picture.readImage(package.path()), lastOpenedDate(package)}; };
+            const auto show = [row](const Facts& facts) {
+                if (row) row->showFacts(facts);
+            };
+            const auto facts = lookAtFile(package.path(), briefPatience, look, show);
+            Queue::main().async([row, show, facts] {
+                if (facts) return show(*facts);
+                if (row && row->opened_->text().isEmpty()) row->opened_->setText("Its disk doesn't answer.");
+            });
+        });
     }
 
 private:
