@@ -5,6 +5,7 @@
 #include "app/core/document/ShowPackage.h"
 #include "libs/foundation/BundleInformation.h"
 #include "platform/data/Bundle.h"
+#include "platform/data/FileLooks.h"
 #include "platform/data/Files.h"
 #include "platform/data/PropertyList.h"
 #include "platform/data/Values.h"
@@ -69,16 +70,18 @@ void askWhereToConvert(const ShowPackage& package, const QString& savedWith, std
 
 Result<OpenableDocument> convert(const ShowPackage& package, const QString& path) {
     if (path.isEmpty()) return OpenableDocument();
+    const QUrl url = QUrl::fromLocalFile(path);
     const auto failure = [package](const QString& reason) {
         return Error::describing(HYErrorDomain, Unreadable,
                                  QStringLiteral("The document \"%1\" could not be converted.").arg(package.name()),
                                  reason);
     };
-    const QString folder = pathWithoutLinks(QFileInfo(path).path()) + '/';
-    if (isSameItem(path, package.path()) || folder.startsWith(pathWithoutLinks(package.path()) + '/') ||
-        HYDocumentController::sharedDocumentController().documentForURL(QUrl::fromLocalFile(path)))
-        return failure("Choose another name or place for the copy.");
+    const QString advice = "Choose another name or place for the copy.";
+    if (HYDocumentController::sharedDocumentController().documentForURL(url)) return failure(advice);
     const auto copy = [=]() -> Result<void> {
+        const QString folder = pathWithoutLinks(QFileInfo(path).path()) + '/';
+        if (isSameItem(path, package.path()) || folder.startsWith(pathWithoutLinks(package.path()) + '/'))
+            return failure(advice);
         const auto converted = ShowPackage(path).replaceWith([&](const ShowPackage& fresh) -> Result<void> {
             TRY(copyItem(package.path(), fresh.path()));
             return fresh.markAsConverted();
@@ -86,20 +89,20 @@ Result<OpenableDocument> convert(const ShowPackage& package, const QString& path
         if (!converted) return failure(converted.error().localizedDescription());
         return {};
     };
-    return OpenableDocument{QUrl::fromLocalFile(path), copy};
+    return OpenableDocument{url, copy};
 }
 
-} // namespace
+Result<QVariantMap> formatOf(const ShowPackage& package) {
+    if (const auto format = readDictionaryFile(package.formatPath())) return *format;
+    return Error::describing(HYErrorDomain, Unreadable,
+                             QStringLiteral("The document \"%1\" could not be opened.").arg(package.name()),
+                             QFileInfo::exists(package.path())
+                                 ? "It is no velaCast document, or its file \"Format.plist\" is missing or damaged."
+                                 : "It has been moved or deleted.");
+}
 
-void validateFormatOfDocumentAtURL(const QUrl& url, Completion then) {
-    const ShowPackage package(url.toLocalFile());
-    const auto format = readDictionaryFile(package.formatPath());
-    if (!format)
-        return then(Error::describing(
-            HYErrorDomain, Unreadable, QStringLiteral("The document \"%1\" could not be opened.").arg(package.name()),
-            QFileInfo::exists(package.path())
-                ? "It is no velaCast document, or its file \"Format.plist\" is missing or damaged."
-                : "It has been moved or deleted."));
+void judge(const ShowPackage& package, const Result<QVariantMap>& format, const Completion& then) {
+    if (!format) return then(format.error());
 
     const QString savedWith = stringValue(format->value("HYApplicationVersion")).value_or("?");
     const double version = leadingDecimal(format->value("HYDocumentFormatVersion").toString());
@@ -107,8 +110,19 @@ void validateFormatOfDocumentAtURL(const QUrl& url, Completion then) {
     if (version < major)
         return askWhereToConvert(package, savedWith,
                                  [package, then](const QString& path) { then(convert(package, path)); });
-    if (version <= ShowPackage::CurrentFormatVersion) return then(OpenableDocument{url});
+    if (version <= ShowPackage::CurrentFormatVersion)
+        return then(OpenableDocument{QUrl::fromLocalFile(package.path())});
     askAboutNewerVersion(version < major + 1 ? MinorVersionNewer : MajorVersionNewer, package, savedWith, then);
+}
+
+} // namespace
+
+void validateFormatOfDocumentAtURL(const QUrl& url, Completion then) {
+    const ShowPackage package(url.toLocalFile());
+    if (!isFarFile(package.path())) return judge(package, formatOf(package), then);
+    Queue::global(Queue::Quality::UserInitiated).async([=] {
+        Queue::main().async([=, format = formatOf(package)] { judge(package, format, then); });
+    });
 }
 
 } // namespace vela

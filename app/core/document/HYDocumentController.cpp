@@ -61,6 +61,10 @@ private:
     bool hasBegun_ = false;
 };
 
+// Whoever was asked to open a show holds it until the show is there or has failed, also while its disk wakes up or the
+// user is asked about its format.
+const auto opening = std::make_shared<int>();
+
 QString openingTitle(const QUrl& url) {
     return QStringLiteral("Opening document \"%1\"").arg(ShowPackage(url.toLocalFile()).name());
 }
@@ -212,7 +216,11 @@ void HYDocumentController::newDocumentWithTemplateURL(const QUrl& url, std::func
         std::move(completion), "Creating new document from template " + ShowPackage(url.toLocalFile()).name());
 }
 
-void HYDocumentController::openDocumentWithContentsOfURL(const QUrl& url, bool display, Completion completion) {
+void HYDocumentController::openDocumentWithContentsOfURL(const QUrl& url, bool display, Completion done) {
+    const Completion completion = [done = std::move(done), held = opening](const auto& document, bool wasOpen,
+                                                                           const Error& error) {
+        done(document, wasOpen, error);
+    };
     const auto openIt = [=, this] {
         if (documentForURL(url)) return open({url}, display, completion);
         validateFormatOfDocumentAtURL(url, [=, this](const Result<OpenableDocument>& checked) {
@@ -289,7 +297,8 @@ void HYDocumentController::offerRecoveryCopies() {
 void HYDocumentController::offer(QList<RecoveryCopy> copies) {
     if (copies.isEmpty()) return;
     // The windows of shows that are being opened would hide the question.
-    if (!loads_.empty()) return Queue::main().after(BetweenLooks, [this, copies] { offer(copies); });
+    if (!loads_.empty() || opening.use_count() > 1)
+        return Queue::main().after(BetweenLooks, [this, copies] { offer(copies); });
     const RecoveryCopy copy = copies.takeFirst();
     Alert alert = questionAbout(copy);
     logMessage(alert.messageText + ' ' + alert.informativeText);

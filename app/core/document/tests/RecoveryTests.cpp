@@ -3,6 +3,7 @@
 #include "app/core/document/ShowRecovery.h"
 #include "platform/data/Folders.h"
 #include "platform/data/UserDefaults.h"
+#include "platform/testing/SilentVolume.h"
 
 #include <QApplication>
 #include <QProcess>
@@ -69,6 +70,34 @@ TEST_F(Recovery, WhatWasNotSavedComesBackWithItsMedia) {
     show->close();
     EXPECT_TRUE(RecoveryCopy::left().isEmpty());
     EXPECT_TRUE(spinUntil([&] { return !QFileInfo::exists(media); }));
+}
+
+// Its window would hide the question.
+TEST_F(Recovery, IsOfferedOnceAShowIsThereWhoseDiskHadToWakeUp) {
+    const SilentVolume share;
+    if (!share.isMounted()) GTEST_SKIP() << "no such volumes here";
+    storeNewsShow();
+    ASSERT_TRUE(copyItem(path, share.nearPath("Far.hyshow")));
+    auto show = open(path);
+    show->showController->showMetadata->title = "Changed";
+    ASSERT_TRUE(show->recovery().keep());
+    show->close();
+    show = nullptr;
+    endTurn();
+    std::optional<qsizetype> there; // when the question comes
+    Alert::setAnswerer([&](Alert&) {
+        there = controller.documents().size();
+        return Alert::SecondButton;
+    });
+    share.stop();
+    controller.openDocumentWithContentsOfURL(QUrl::fromLocalFile(share.path("Far.hyshow")), false);
+    setHasDisplay(true);
+    controller.offerRecoveryCopies();
+    EXPECT_FALSE(spinUntil([&] { return there.has_value(); }, 1000));
+    share.goOn();
+    EXPECT_TRUE(spinUntil([&] { return there.has_value(); }, 60000));
+    setHasDisplay(false);
+    EXPECT_EQ(there, 1);
 }
 
 TEST_F(Recovery, TakesThePlaceOfTheStoredShowThatWasOpenedMeanwhile) {
