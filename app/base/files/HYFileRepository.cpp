@@ -43,6 +43,27 @@ const Queue& queueForCopying(const QString& path, qint64 bytes) {
     return isFarFile(path) ? farFiles : bytes > small ? films : files;
 }
 
+// A file that is being copied into a show is noted among the user's data until the copy is there. So it gets one after
+// a crash, too: what a stored show alone names could be any file of the user.
+QString noteOfCopying(const QString& name) {
+    return applicationSupportFolder() + "/Files on Their Way/" + name;
+}
+
+void noteCopying(const QString& name, const QString& path) {
+    const QString note = noteOfCopying(name);
+    if (makePrivateFolder(QFileInfo(note).path())) (void)writeFileAtomically(note, QFile::encodeName(path));
+}
+
+const Queue& queueForNotes() {
+    static const auto& queue = *new Queue(QStringLiteral("Notes of copying"), Queue::Serial, Queue::Quality::Utility);
+    return queue;
+}
+
+bool wasBeingCopied(const HYFileReference& reference) {
+    const auto path = readFile(noteOfCopying(reference.filenameInBundle()));
+    return path && QFile::decodeName(*path) == reference.originalURL().toLocalFile();
+}
+
 std::atomic<int> removals = 0;
 
 void removeInBackground(const QString& path) {
@@ -166,9 +187,16 @@ Result<QString> HYFileRepository::workingFolder() {
 void HYFileRepository::takeCopy(const QString& path, const QString& name,
                                 const std::shared_ptr<MediaProgress>& progress,
                                 std::function<void(const Result<QString>&)> done) {
-    queueForCopying(path, progress->total).async([self = refOf(this), path, name, progress, done = std::move(done)] {
+    queueForNotes().async([=] { noteCopying(name, path); }); // its turn to be copied may come much later
+    queueForCopying(path, progress->total).async([=, self = refOf(this)] {
         const auto copy = self->putCopy(path, name, *progress);
-        Queue::main().async([done, copy] { done(copy); });
+        std::unique_lock lock(self->fileReferencesLock_);
+        const bool goesOnLater = !copy && self->neededByOthers_.contains(QFileInfo(name).baseName());
+        lock.unlock();
+        queueForNotes().async([=] {
+            if (!goesOnLater) (void)removeItem(noteOfCopying(name));
+            Queue::main().async([done, copy] { done(copy); });
+        });
     });
 }
 
@@ -287,7 +315,10 @@ void HYFileRepository::addStoredReference(const QVariantMap& stored, const QUrl&
         return QFileInfo(path).fileName().startsWith(reference->identifier());
     };
     const QString left = leftCopies_.value(name).toString();
-    if (!left.isEmpty() && !isOwnCopy(left)) { // it was on its way into the show when the program ended
+    const bool wasOnItsWay = !left.isEmpty()
+                                 ? !isOwnCopy(left)
+                                 : !isPasted && wasBeingCopied(*reference) && copyInPackage(document, name).isEmpty();
+    if (wasOnItsWay) { // when the program ended
         reference->wasChosenHere = true;
         return fetchCopy(*reference, {});
     }

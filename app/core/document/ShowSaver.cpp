@@ -213,7 +213,16 @@ void ShowSaver::end(SaveRef save, const Result<void>& result) {
 void ShowSaver::awaitCopies() {
     const auto document = refOf(&document_);
     const auto progress = std::make_shared<MediaProgress>();
-    const bool isTaking = !document->isClosed() && document->fileRepository->isTakingCopies(progress.get());
+    QSet<QString> files; // what was added since is the next save's
+    for (const SaveRef& save : awaiting_) files += save->onTheirWay;
+    bool isTaking = false;
+    for (const QString& identifier : std::as_const(files)) {
+        const auto copy = document->fileRepository->fileReferenceForIdentifier(identifier)->copyUnderWay();
+        if (!copy || document->isClosed()) continue;
+        isTaking = true;
+        progress->copied += copy->copied;
+        progress->total += copy->total;
+    }
     if (saves_.empty()) progress_ = progress;
     if (std::exchange(copiedBytes_, progress->copied) != progress->copied) grewAt_ = Clock::now();
     if (!saves_.empty() || (isTaking && Clock::now() - grewAt_ < LongestStandstill)) return;

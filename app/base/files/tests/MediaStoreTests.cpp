@@ -1,5 +1,6 @@
 #include "app/base/files/HYFileRepository.h"
 #include "platform/data/Files.h"
+#include "platform/data/Folders.h"
 #include "platform/testing/SilentVolume.h"
 #include "platform/testing/Testing.h"
 #include "platform/threads/Queue.h"
@@ -216,6 +217,24 @@ TEST_F(MediaStore, WhatAShareHidesWhileTheShowIsReadIsPlayedFromThereLater) {
     share.goOn();
     EXPECT_TRUE(spinUntil([&] { return file->fileStatus() == HYFileStatusFound; }, 30000));
     EXPECT_EQ(contentOf(file), "the film");
+}
+
+// The first program has ended without a question, and nobody wants the copy that was kept of its show.
+TEST_F(MediaStore, AFilmThatWasOnItsWayGetsItsCopyWhenTheShowIsOpenedAgain) {
+    const SilentVolume card;
+    if (!card.isMounted()) GTEST_SKIP() << "no such volumes here";
+    ASSERT_TRUE(writeFileAtomically(card.nearPath("a.mov"), "the film"));
+    const auto killed = store;
+    card.stop();
+    const auto film = store->addFileReferenceWithFileURL(QUrl::fromLocalFile(card.path("a.mov")), Copied);
+    const QDir notes(applicationSupportFolder() + "/Files on Their Way");
+    ASSERT_TRUE(spinUntil([&] { return !notes.isEmpty(); }));
+    ASSERT_TRUE(QDir().mkdir(folder.filePath("A.hyshow")));
+    const auto file = open(killed->storedFiles({film->identifier()}, url("A.hyshow")).references, url("A.hyshow"));
+    card.goOn();
+    EXPECT_TRUE(spinUntil([&] { return file->fileStatus() == HYFileStatusFound; }, 30000));
+    EXPECT_EQ(readFile(pathIn(url("A.hyshow"), file)).valueOr({}), "the film");
+    EXPECT_TRUE(spinUntil([&] { return notes.isEmpty(); }));
 }
 
 TEST_F(MediaStore, WhoeverMayReadAPackageMayReadItsFilms) {
