@@ -377,6 +377,7 @@ void HYAudioGraph::outputVolumeChangedForMixConfiguration(const Ref<HYAudioMixCo
     const bool follows = configuration->followsMasterMixOutputVolume() && master;
     const double volume = follows ? master->outputVolume() : configuration->outputVolume();
     matrix_.setMatrixIOVolume(float(volume), configuration->mixID(), MixerMatrix::Output);
+    configuration->troubles->tell("volume", {.text = volume == 0 ? "The mix is turned down" : ""});
     if (configuration != master) return;
     for (const auto& other : mixes_->configurations())
         if (other != master && other->followsMasterMixOutputVolume()) outputVolumeChangedForMixConfiguration(other);

@@ -52,15 +52,8 @@ void HYAudioMixConfiguration::setup() {
     const auto post = [this](const QString& name) {
         Queue::main().async([self = refOf(this), name] { NotificationCenter::shared().post(name, self.get()); });
     };
-    const auto tellSilence = [this](const auto&) {
-        const bool isOwn = isMasterMixConfiguration() || !followsMasterMixOutputVolume();
-        const bool isSilent = isOwn && outputVolume() == 0;
-        troubles->tell("volume", {.text = isSilent ? "The mix is turned down" : ""});
-    };
     observations_.push_back(outputVolume.observe(this, tellOutputVolume));
-    observations_.push_back(outputVolume.observe(this, tellSilence));
     observations_.push_back(followsMasterMixOutputVolume.observe(this, tellOutputVolume));
-    observations_.push_back(followsMasterMixOutputVolume.observe(this, tellSilence));
     observations_.push_back(
         title.observe(this, [post](const auto&) { post(HYAudioMixConfigurationTitleChangedNotification); }));
     const auto unmute = [weak = weakOf(this)] {
