@@ -14,6 +14,16 @@ namespace vela {
 
 namespace {
 
+// The toolkit tells window managers only when it shows a window, and not of all of them.
+void tellWindowManagerOfOwner(const QWidget* window, const QWindow* owner) {
+    const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
+    if (!x11 || !x11->connection() || !window->internalWinId() || !owner || !owner->handle()) return;
+    const auto id = xcb_window_t(owner->winId());
+    xcb_change_property(x11->connection(), XCB_PROP_MODE_REPLACE, xcb_window_t(window->internalWinId()),
+                        XCB_ATOM_WM_TRANSIENT_FOR, XCB_ATOM_WINDOW, 32, 1, &id);
+    xcb_flush(x11->connection());
+}
+
 class AboveParent : public QObject {
 public:
     using QObject::QObject;
@@ -22,19 +32,13 @@ public:
     bool eventFilter(QObject*, QEvent* event) override {
         if (event->type() == QEvent::Show)
             QMetaObject::invokeMethod(
-                this, [this] { tellWindowManager(); }, Qt::QueuedConnection);
+                this,
+                [window = static_cast<QWidget*>(parent())] {
+                    if (const QWidget* owner = window->parentWidget())
+                        tellWindowManagerOfOwner(window, owner->window()->windowHandle());
+                },
+                Qt::QueuedConnection);
         return false;
-    }
-
-private:
-    void tellWindowManager() const {
-        const auto* window = static_cast<QWidget*>(parent());
-        const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
-        if (!x11 || !x11->connection() || !window->internalWinId() || !window->parentWidget()) return;
-        const auto owner = xcb_window_t(window->parentWidget()->window()->internalWinId());
-        xcb_change_property(x11->connection(), XCB_PROP_MODE_REPLACE, xcb_window_t(window->internalWinId()),
-                            XCB_ATOM_WM_TRANSIENT_FOR, XCB_ATOM_WINDOW, 32, 1, &owner);
-        xcb_flush(x11->connection());
     }
 };
 
@@ -63,12 +67,14 @@ void openSheet(QDialog* sheet) {
 
 void keepInFront(QWidget* window, bool leavesKeyboard) {
     window->setWindowFlag(Qt::Dialog); // the toolkit tells window managers only of dialogs where they belong
+    // One may be shown without being used: the one in use goes first.
     const auto isOrdinary = [](const QWidget* each) {
-        return each->isVisible() && !each->parentWidget() && each->windowType() == Qt::Window;
+        return each && each->isVisible() && !each->parentWidget() && each->windowType() == Qt::Window &&
+               each->windowHandle();
     };
-    const auto windows = existingWindowsInCurrentProcess();
-    const auto below = std::ranges::find_if(
-        windows, [&](QWidget* each) { return each != window && isOrdinary(each) && each->windowHandle(); });
+    QList<QWidget*> windows = existingWindowsInCurrentProcess();
+    windows.prepend(QApplication::activeWindow());
+    const auto below = std::ranges::find_if(windows, [&](QWidget* each) { return each != window && isOrdinary(each); });
     if (below != windows.end()) {
         window->setAttribute(Qt::WA_ShowWithoutActivating, leavesKeyboard);
         window->winId(); // makes its handle, which learns of that
@@ -80,9 +86,12 @@ void keepInFront(QWidget* window, bool leavesKeyboard) {
     // The user may go to another one. What fills a screen is for the audience.
     QObject::connect(
         qApp, &QGuiApplication::focusWindowChanged, window,
-        [window](const QWindow* focused) {
-            const bool isBehind = focused == qApp->focusWindow() && focused && focused->type() == Qt::Window;
-            if (isBehind && focused->windowState() != Qt::WindowFullScreen && window->isVisible()) window->raise();
+        [window](QWindow* focused) {
+            if (focused != qApp->focusWindow() || !focused || focused->type() != Qt::Window) return;
+            if (focused->windowState() == Qt::WindowFullScreen || !window->isVisible()) return;
+            window->windowHandle()->setTransientParent(focused);
+            tellWindowManagerOfOwner(window, focused);
+            window->raise();
         },
         Qt::QueuedConnection);
 }
