@@ -45,6 +45,10 @@ void storeDefaults(const NMMCaptureDevice& device, const QVariantMap& values) {
     });
 }
 
+void endFailure(HYDevice& device) {
+    if (!device.failure().isEmpty()) device.failure = QString();
+}
+
 } // namespace
 
 void InputDelay::addTo(QVariantMap& dictionary) const {
@@ -156,7 +160,7 @@ void HYDevice::removeVideoDelegate(const HYDeviceVideoDelegate* delegate) {
     video_.queue.sync([this] {
         if (!videoDelegates_.isEmpty()) return;
         video_.run(nullptr);
-        if (!failure().isEmpty() && connected()) failure = QString();
+        if (connected()) endFailure(*this);
     });
 }
 
@@ -170,7 +174,9 @@ void HYDevice::addAudioDelegate(const Ref<HYAudioDataProviderDelegate>& delegate
 void HYDevice::removeAudioDelegate(const HYAudioDataProviderDelegate* delegate) {
     audio_.queue.sync([&] {
         audioDelegates_.remove(delegate);
-        if (audioDelegates_.isEmpty()) audio_.run(nullptr);
+        if (!audioDelegates_.isEmpty()) return;
+        audio_.run(nullptr);
+        if (videoDelegates_.isEmpty() && connected()) endFailure(*this);
     });
 }
 
@@ -196,10 +202,11 @@ QList<int> HYDevice::validateChannelMap(const QList<int>& map) const {
 // ---- What the device tells
 
 void HYDevice::captureDeviceDidOutputSampleBuffer(NMMCaptureDevice&, const SampleBufferRef& buffer) {
-    if (buffer->mediaType() == MediaType::Audio) {
+    const bool isSound = buffer->mediaType() == MediaType::Audio;
+    if (!isSound || videoDelegates_.isEmpty()) endFailure(*this); // sound may come although the picture fails
+    if (isSound) {
         for (const auto& consumer : audioDelegates_.all()) consumer->providerDidOutputAudioSampleBuffer(*this, buffer);
     } else if (buffer->mediaType() == MediaType::Video) {
-        if (!failure().isEmpty()) failure = QString();
         for (const auto& consumer : videoDelegates_.all()) consumer->deviceDidOutputVideoSampleBuffer(*this, buffer);
     }
 }
