@@ -1,6 +1,7 @@
 #include "app/core/sources/kinds/HYImageVideoSource.h"
 
 #include "app/base/files/HYMovieUtilities.h"
+#include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/controls/images/ImageOperations.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/SourceKind.h"
@@ -104,6 +105,7 @@ void HYImageVideoSource::fileReferenceDidChange() {
     urlObservation_.reset();
     statusObservation_.reset();
     forgetLoads();
+    troubles->withdraw("picture");
     const auto file = fileReference();
     if (!file) return;
     urlObservation_ = file->fileURL.observe(this, [this](const QUrl&) { loadImageFromFileReference(); });
@@ -156,7 +158,10 @@ bool HYImageVideoSource::loadImageFromFileReference() {
 }
 
 bool HYImageVideoSource::take(const Content& content, uint64_t load) {
-    if (content.file.picture.isNull()) return false;
+    const bool isBroken = content.file.picture.isNull();
+    troubles->tell("picture",
+                   {.text = isBroken ? "It can't be read as a picture." : "", .weight = Trouble::Weight::Error});
+    if (isBroken) return false;
     {
         std::lock_guard lock(mutex_);
         if (load < loads_->shown) return true;
