@@ -1,6 +1,6 @@
 #include "app/kinds/network/NetworkSource.h"
 
-#include "app/base/shell/events/Troubles.h"
+#include "app/base/shell/events/SecretTrouble.h"
 #include "app/core/audio/inputs/InputSubgraphs.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/show/Show.h"
@@ -52,6 +52,9 @@ void NetworkSource::begin() {
     if (std::lock_guard lock(mutex_); std::exchange(hasBegun_, true)) return;
     connectToMixer();
     observations_.push_back(keepActive.observe(this, [this](bool) { update(false); }));
+    observations_.push_back(missingSecrets.observe(
+        this, [this](const Error& obstacle) { troubles->tell("secrets", troubleWithPassword(obstacle)); },
+        New | Initial));
     observations_.push_back(Reach::observe(this, [this](const QList<Reach>& allowed) {
         if (allowed.contains(reach())) restart();
     }));

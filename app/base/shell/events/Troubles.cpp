@@ -25,9 +25,14 @@ template <typename Change> void Troubles::change(Change&& change) {
     {
         std::lock_guard lock(mutex_);
         change();
-        for (const Told& each : std::as_const(told_))
-            if (each.isDue && std::ranges::find(due, each.trouble.text, &Trouble::text) == due.end())
+        for (const Told& each : std::as_const(told_)) {
+            if (!each.isDue) continue;
+            const auto same = std::ranges::find(due, each.trouble.text, &Trouble::text);
+            if (same == due.end())
                 due.append(each.trouble);
+            else if (same->remedy.isEmpty())
+                *same = each.trouble;
+        }
         std::ranges::stable_sort(due, std::ranges::greater(), &Trouble::weight);
         if (!std::ranges::equal(due, shown(), &Trouble::looksLike)) shown.set(due, notices);
     }

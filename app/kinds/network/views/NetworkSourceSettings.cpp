@@ -3,7 +3,6 @@
 #include "app/base/shell/help/HYHelpButton.h"
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/base/uikit/controls/kit/Form.h"
-#include "app/base/uikit/controls/kit/UnlockRow.h"
 #include "app/kinds/network/NetworkSource.h"
 #include "app/kinds/network/views/HYRootPresenterWindowController.h"
 #include "app/kinds/network/views/HYSourceLogViewController.h"
@@ -19,7 +18,6 @@ NetworkSourceSettings::NetworkSourceSettings() {
 QWidget* NetworkSourceSettings::loadView() {
     Form form(this, Form::Style::SourceCard);
     addRows(form);
-    addUnlockRow(form, "A password is missing.", "missingSecrets");
     form.wide(new QWidget).addButton("Allow", "agree:").note(warning()).shownIf("needsAgreement");
     form.check("Keep active", "keepActive").toolTip("Stays connected while nothing shows it.");
     addGainRow(form, source<AudibleSource>());
