@@ -170,8 +170,12 @@ void HYFileWriterOutputDestination::changeEstimation(HYRecordSettings::Estimatio
 
 void HYFileWriterOutputDestination::estimatedTimeRemainingChanged(const MediaTime& estimate) {
     if (!estimate.isNumeric()) return;
-    const double seconds = estimate.seconds();
-    const unsigned level = seconds < 600 ? UnderTenMinutes : seconds < 1800 ? UnderThirtyMinutes : Plenty;
+    const auto levelAt = [](double seconds) {
+        return seconds < 600 ? UnderTenMinutes : seconds < 1800 ? UnderThirtyMinutes : Plenty;
+    };
+    // While it records the estimate goes up and down: what was told ends only when there is clearly more room.
+    const unsigned least = levelAt(estimate.seconds()), most = levelAt(estimate.seconds() / (isLive() ? 1.25 : 1));
+    const unsigned level = std::clamp<unsigned>(timeRemainingStatus(), least, most);
     if (level == timeRemainingStatus()) return;
     timeRemainingStatus = level;
     troubles->withdraw(roomOnDisk);
