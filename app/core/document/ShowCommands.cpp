@@ -59,9 +59,12 @@ void ShowCommands::setup() {
             if (entrance_.isActive()) enterOnceRecorded();
             const auto open = openShow();
             if (!open) return;
-            for (const auto& output : open->outputDestinationManager->toArray())
-                if (notice.sender == output)
-                    tellWhenNDIIsUnavailable(*output, notice.userInfo.value("error").value<Error>());
+            const Error error = notice.userInfo.value("error").value<Error>();
+            for (const auto& output : open->outputDestinationManager->toArray()) {
+                if (notice.sender != output) continue;
+                tellWhenNDIIsUnavailable(*output, error);
+                if (starting_.removeOne(output.get()) && error) startDidFail(*output, error);
+            }
         }));
     addActions();
 }
@@ -145,7 +148,14 @@ void ShowCommands::stopShow() {
 
 void ShowCommands::showWillGoLive() {
     finalizeUserInput();
-    if (const auto show = openShow()) show->outputDestinationManager->startAll();
+    if (const auto show = openShow()) {
+        starting_.clear();
+        failedStarts_.clear();
+        for (const auto& output : show->outputDestinationManager->toArray())
+            if (output->shouldStartOnBatchStart() && output->isReadyToGoLive() && !output->isActive())
+                starting_.append(output.get());
+        show->outputDestinationManager->startAll();
+    }
     entrance_ = Timer::once(Queue::main(), LongestStartOfRecordings, later(&ShowCommands::enterWithShow));
     enterOnceRecorded();
 }
@@ -178,7 +188,8 @@ void ShowCommands::validateShowStart() {
     Alert::withdraw(warning_); // that of an earlier start
     if (UserDefaults::standard().boolValue(SuppressWarningKey)) return;
     const auto show = openShow();
-    const auto error = validateShowStartFor(show->outputDestinationManager->toArray(), troublesOfShow(*show));
+    const auto error =
+        validateShowStartFor(show->outputDestinationManager->toArray(), ShowTroubles::beforeOutputs(*show));
     if (!error) return;
     Alert alert(error->title, error->reason + "\n\n" + error->recoverySuggestion);
     alert.showsSuppressionButton = true;
@@ -187,6 +198,18 @@ void ShowCommands::validateShowStart() {
         UserDefaults::standard().setValue(SuppressWarningKey, true);
         UserDefaults::standard().synchronize();
     });
+}
+
+// Who has just started the show looks at the program, and not at the list of outputs.
+void ShowCommands::startDidFail(const HYOutputDestination& output, const Error& error) {
+    if (error.is(HYOutputDestinationError::domain, HYOutputDestinationError::NotActive)) return; // it was stopped
+    const Trouble told = output.troubles->gravest();
+    NamedTrouble failed{{output.title()}, told};
+    if (told.text.isEmpty()) failed.trouble.text = error.localizedDescription();
+    failedStarts_.append(failed.text());
+    Alert::withdraw(failure_);
+    failure_ = Alert("Not everything has gone live with the show", failedStarts_.join(u'\n'))
+                   .beginSheet(nullptr, [](int, bool) {});
 }
 
 // ---- Outputs

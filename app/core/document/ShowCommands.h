@@ -12,6 +12,7 @@ class QWidget;
 
 namespace vela {
 
+class HYOutputDestination;
 class HYTriggerEvent;
 class Show;
 
@@ -57,11 +58,14 @@ private:
     void showWillEnd();
     void showDidEnd();
     void validateShowStart();
+    void startDidFail(const HYOutputDestination& output, const Error& error);
 
     const Weak<Show> show_;
     std::vector<Token> tokens_;
-    Timer entrance_;            // runs while what enters with the show waits for its recordings
-    QPointer<QWidget> warning_; // the main thread's
+    Timer entrance_;                // runs while what enters with the show waits for its recordings
+    QList<const Object*> starting_; // the outputs that start with the show, only to be compared
+    QStringList failedStarts_;
+    QPointer<QWidget> warning_, failure_;
 };
 
 } // namespace vela

@@ -14,36 +14,46 @@ QString text(const char* key) {
 } // namespace
 
 std::optional<ShowStartValidationError> validateShowStartFor(const QList<Ref<HYOutputDestination>>& outputs,
-                                                             const QList<NamedTrouble>& others) {
+                                                             NamedTroubles isWrong) {
     if (outputs.isEmpty())
         return ShowStartValidationError{text("ErrorTitle"), text("NoOutputDestinationAddedFailureReason"),
                                         text("NoOutputDestinationAddedErrorRecoverySuggestion")};
     QString absent, wrong;
-    const auto addWrong = [&](const NamedTrouble& one) { wrong += QStringLiteral("\n• ") + one.text(); };
-    for (const auto& output : outputs) {
+    const QStringList titles = titlesApart(outputs);
+    for (qsizetype index = 0; index < outputs.size(); ++index) {
+        const auto& output = outputs[index];
         const bool startsWithShow = output->shouldStartOnBatchStart(), isRunning = output->isActive();
         const bool isProducer = output->isVideoContentProducer() && output->outputType(); // no virtual camera
         const bool willRun = isRunning || (startsWithShow && output->verifyStartConditions());
+        Trouble missing = startsWithShow && !willRun ? output->settings->missing() : Trouble();
+        if (missing.text == HYOutputDestinationSettings::notSetUp) missing = output->troubles->gravest();
         if (isProducer && !willRun) {
             absent += QStringLiteral("\n• \"%1\"%2")
-                          .arg(output->title(),
+                          .arg(titles[index],
                                text(startsWithShow ? "OutputDestinationNotProperlySetupFailureReason"
                                                    : "OutputDestinationNotSelectedToStartWithShowFailureReason"));
-            QString missing = startsWithShow ? output->settings->missing().text : QString();
-            if (missing == HYOutputDestinationSettings::notSetUp) missing = output->troubles->gravest().text;
-            if (!missing.isEmpty() && missing != HYOutputDestinationSettings::notSetUp) absent += ' ' + missing;
-        } else if (isRunning || startsWithShow) {
+            if (!missing.text.isEmpty() && missing.text != HYOutputDestinationSettings::notSetUp)
+                absent += ' ' + missing.text;
+        } else if (!willRun) {
+            if (!missing.text.isEmpty()) isWrong.add(titles[index], missing);
+        } else {
             for (const Trouble& trouble : output->troubles->shown()) {
                 const bool isPast = trouble.kind == Trouble::Kind::Event && !isRunning; // it starts anew
-                if (!isPast && trouble.weight != Trouble::Weight::Note) addWrong({output->title(), trouble});
+                if (!isPast && trouble.weight != Trouble::Weight::Note) isWrong.add(titles[index], trouble);
             }
         }
     }
-    for (const NamedTrouble& one : others) addWrong(one);
+    for (const NamedTrouble& one : std::as_const(isWrong)) {
+        wrong += QStringLiteral("\n• ") + one.text();
+        if (!one.trouble.advice.isEmpty()) wrong += (one.trouble.text.endsWith(u'.') ? " " : ". ") + one.trouble.advice;
+    }
     if (absent.isEmpty() && wrong.isEmpty()) return std::nullopt;
-    if (!absent.isEmpty()) absent.prepend(text("OutputDestinationMultipleIssuesFailureReason"));
-    if (!wrong.isEmpty()) wrong.prepend((absent.isEmpty() ? "" : "\n\n") + text("TroublesFailureReason"));
-    return ShowStartValidationError{text(absent.isEmpty() ? "TroublesErrorTitle" : "ErrorTitle"), absent + wrong,
+    if (absent.isEmpty())
+        return ShowStartValidationError{text("TroublesErrorTitle"), text("TroublesFailureReason") + wrong,
+                                        text("TroublesErrorRecoverySuggestion")};
+    if (!wrong.isEmpty()) wrong.prepend("\n\n" + text("TroublesFailureReason"));
+    return ShowStartValidationError{text("ErrorTitle"),
+                                    text("OutputDestinationMultipleIssuesFailureReason") + absent + wrong,
                                     text("OutputDestinationMultipleIssuesRecoverySuggestion")};
 }
 

@@ -6,15 +6,13 @@
 
 namespace vela {
 
-class HYOutputDestination;
-
 struct ShowStartValidationError {
     QString title, reason, recoverySuggestion;
 };
 
 // Tells which outputs with a picture will not go live with the show, or that there are no outputs at all; and what is
-// wrong with those that will, and with `others`.
+// wrong with those that are to, and what else `isWrong`.
 std::optional<ShowStartValidationError> validateShowStartFor(const QList<Ref<HYOutputDestination>>& outputs,
-                                                             const QList<NamedTrouble>& others = {});
+                                                             NamedTroubles isWrong = {});
 
 } // namespace vela

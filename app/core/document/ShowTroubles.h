@@ -1,19 +1,49 @@
 #pragma once
 
 #include "app/base/shell/events/Troubles.h"
+#include "app/core/show/ShowAttachment.h"
 
 namespace vela {
 
-class Show;
+class HYOutputDestination;
 
 struct NamedTrouble {
-    QString name; // of what it is about; empty for the show itself
+    QStringList names; // of what it is about; none for the show itself
     Trouble trouble;
-    QString text() const { return name.isEmpty() ? trouble.text : QStringLiteral("“%1”: %2").arg(name, trouble.text); }
+    QString text() const; // “Host”, “Recording”: The mix is muted
 };
 
-// What is wrong with the show as a whole, and with those of its sources that anything uses. Its outputs tell their own.
-// Notes are left out. Main thread.
-QList<NamedTrouble> troublesOfShow(const Show& show);
+// What is wrong with several things. The same trouble is told once, with the names of all that it is about.
+class NamedTroubles : public QList<NamedTrouble> {
+public:
+    void add(const QString& name, const Trouble& trouble);
+    void add(const QString& name, const Troubles& record); // all but its notes
+};
+
+// The titles of these outputs. Of one title the later ones have a number.
+QStringList titlesApart(const QList<Ref<HYOutputDestination>>& outputs);
+
+// All that is wrong with a show: with itself, those of its sources that anything uses, and its outputs. Windows and
+// phones only read it.
+class ShowTroubles : public ShowAttachment {
+public:
+    using ShowAttachment::ShowAttachment;
+
+    // The gravest first.
+    Property<NamedTroubles> shown{this, "shown"};
+    // With the sources of each layer, by its identifier. Layers without any are left out.
+    Property<QMap<QString, QStringList>> ofLayers{this, "ofLayers"};
+
+    // Without the outputs. Main thread.
+    static NamedTroubles beforeOutputs(const Show& show);
+
+    void activate() override;
+    void cleanup() override { tokens_.clear(); }
+
+private:
+    void update();
+
+    std::vector<Token> tokens_;
+};
 
 } // namespace vela

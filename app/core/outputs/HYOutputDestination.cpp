@@ -41,6 +41,16 @@ void HYOutputDestination::setup() {
     };
     follow("isReadyToGoLive", &HYOutputDestination::updateLiveState);
     follow("summaryText", &HYOutputDestination::tellWhatIsMissing);
+    // What the user sets after a failure may have mended it.
+    const auto before = std::make_shared<QVariantMap>(settings->apiRepresentation());
+    tokens_.push_back(observe(this, "summaryText", [weak = weakOf(this), before](const Change&) {
+        dispatch_async_to_main_if_needed([weak, before] {
+            const auto self = weak.lock();
+            if (!self || self->isCleanedUp()) return;
+            const QVariantMap now = self->settings->apiRepresentation();
+            if (std::exchange(*before, now) != now && !self->isActive()) self->troubles->tell(latestEvent, {});
+        });
+    }));
 }
 
 void HYOutputDestination::joinShow() {

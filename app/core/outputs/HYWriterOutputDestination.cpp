@@ -12,6 +12,23 @@ namespace {
 
 constexpr double firstFrameTimeout = 3; // s
 
+// The gravest among those that are to be heard.
+Trouble troubleWithSourcesOf(const HYAudioMixConfiguration& mix) {
+    QList<Ref<HYAudioSource>> heard{mix.soloSource()};
+    for (const auto& row : mix.layerRepresentations())
+        if (const auto layer = row->layer()) heard.append(layer->connectedAudioSource());
+    Trouble gravest;
+    for (const auto& each : std::as_const(heard)) {
+        const auto source = std::dynamic_pointer_cast<HYSource>(each);
+        if (!source || mix.effectiveVolumeForSource(each) == 0) continue;
+        Trouble told = source->troubles->gravest();
+        if (told.text.isEmpty() || (!gravest.text.isEmpty() && told.weight <= gravest.weight)) continue;
+        told.text = QStringLiteral("“%1”: %2").arg(source->name(), told.text);
+        gravest = told;
+    }
+    return gravest;
+}
+
 QString textOfPerformance(unsigned state) {
     switch (state) {
     case HYOutputDispatcher::SlightlyLower:
@@ -181,10 +198,8 @@ void HYWriterOutputDestination::lookAfterRun() {
     const bool hasNoPicture = videoProvider_->secondsWithoutPicture() > patience;
     troubles->tell("picture", {.text = hasNoPicture ? videoProvider_->displayName() + " gives no picture" : "",
                                .weight = Trouble::Weight::Error});
-    const auto mix = audioProvider_->mixConfiguration();
-    const auto recordedAlone = isLive() && mix ? std::dynamic_pointer_cast<HYSource>(mix->soloSource()) : nullptr;
-    troubles->tell("sound", recordedAlone ? recordedAlone->troubles->gravest() : Trouble());
-
+    const auto mix = isLive() ? audioProvider_->mixConfiguration() : nullptr;
+    troubles->tell("sound", mix ? troubleWithSourcesOf(*mix) : Trouble());
     troubles->tell("speed", troubleWithSpeed());
 }
 

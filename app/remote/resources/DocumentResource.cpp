@@ -25,7 +25,8 @@ QVariantMap attributes(const ApiObject& show) {
     const auto text = [](const QString& value) { return value.isNull() ? jsonNull() : value; };
     const auto state = [](HYLiveState value) { return QVariantMap{{"live-state", liveStateText(value)}}; };
     QVariantList troubles;
-    for (const NamedTrouble& one : troublesOfShow(*document)) troubles.append(apiTrouble(one.text(), one.trouble));
+    if (const auto record = document->attachment<ShowTroubles>())
+        for (const NamedTrouble& one : record->shown()) troubles.append(apiTrouble(one.text(), one.trouble));
     return {{"name", document->displayName()},
             {"troubles", troubles},
             {"live-state", liveStateText(document->showController->showState)},
@@ -61,8 +62,8 @@ std::vector<Token> observe(const ApiObject& show, const Block& changed) {
         std::ranges::move(observeKeyPaths(object, keys, changed), std::back_inserter(tokens));
     };
     add(*document, {"displayName"});
-    add(*document->showController, {"showState", "troubles.shown"});
-    add(*document->sourceRepository, {"sources.troubles.shown"});
+    add(*document->showController, {"showState"});
+    if (const auto record = document->attachment<ShowTroubles>()) add(*record, {"shown"});
     add(*document->showController->showMetadata, {"title", "album", "artist", "comments"});
     add(*document->outputDestinationManager, {"recordState", "streamState", "playoutState", "fullscreenState"});
     return tokens;

@@ -1,9 +1,45 @@
 #include "app/window/monitors/HYThermalThrottlingObserver.h"
 
+#include "app/core/show/HYShowController.h"
+#include "app/core/show/Show.h"
+#include "app/core/show/ShowAttachment.h"
 #include "app/window/monitors/SystemFigures.h"
 #include "platform/object/NotificationCenter.h"
 
 namespace vela {
+
+namespace {
+
+// Tells each show when the machine is too hot for it.
+class HeatWarning : public ShowAttachment {
+public:
+    using ShowAttachment::ShowAttachment;
+
+    void activate() override {
+        token_ = HYThermalThrottlingObserver::shared().thermalState.observe(
+            this,
+            [troubles = show()->showController->troubles()](int state) {
+                if (state == HYThermalThrottlingObserver::Critical)
+                    troubles->tell("heat", {.text = "The computer is too hot and may switch itself off",
+                                            .weight = Trouble::Weight::Error,
+                                            .advice = "Cool it, or make the show lighter."});
+                else
+                    troubles->tell("heat", {.text = state == HYThermalThrottlingObserver::Serious
+                                                        ? "The computer is hot and slows down"
+                                                        : "",
+                                            .advice = "Frames may be dropped."});
+            },
+            New | Initial);
+    }
+    void cleanup() override { token_.reset(); }
+
+private:
+    Token token_;
+};
+
+const bool added = addShowAttachment<HeatWarning>();
+
+} // namespace
 
 HYThermalThrottlingObserver& HYThermalThrottlingObserver::shared() {
     static auto& observer = *new Ref<HYThermalThrottlingObserver>(make<HYThermalThrottlingObserver>());

@@ -2,6 +2,8 @@
 
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/base/uikit/controls/kit/FigureLabel.h"
+#include "app/base/uikit/controls/kit/TroubleRows.h"
+#include "app/core/document/ShowTroubles.h"
 #include "app/core/engines/HYProgramRenderingEngine.h"
 #include "app/core/show/HYShowController.h"
 #include "app/core/show/HYShowMetadata.h"
@@ -10,6 +12,7 @@
 #include "app/window/previews/HYPerformanceMeter.h"
 #include "platform/threads/MainThread.h"
 #include "platform/ui/Images.h"
+#include "platform/ui/Popover.h"
 
 #include <QHBoxLayout>
 #include <QPainter>
@@ -30,6 +33,33 @@ protected:
     }
 };
 
+class TroubleList : public ViewController {
+public:
+    explicit TroubleList(const Ref<ShowTroubles>& troubles) : troubles_(troubles) {}
+
+protected:
+    QWidget* loadView() override {
+        auto* rows = new TroubleRows;
+        rows->setFixedWidth(380);
+        token_ = troubles_->shown.observe(
+            this, [rows](const NamedTroubles& all) { show(all, *rows); }, New | Initial);
+        return rows;
+    }
+
+private:
+    static void show(const NamedTroubles& all, TroubleRows& rows) {
+        QList<Trouble> named;
+        for (const NamedTrouble& one : all) {
+            named.append(one.trouble);
+            named.last().text = one.text();
+        }
+        rows.setTroubles(named);
+    }
+
+    const Ref<ShowTroubles> troubles_;
+    Token token_;
+};
+
 } // namespace
 
 QWidget* HYShowStatusViewController::loadView() {
@@ -46,9 +76,20 @@ QWidget* HYShowStatusViewController::loadView() {
     auto* row = new QHBoxLayout(view);
     row->setContentsMargins(margin, 0, margin, 0);
     row->setSpacing(0);
-    auto* thermometer = new HYThermalThrottlingImageView;
-    thermometer->setFixedWidth(renderPerformanceMeter_->width()); // keeps the text in the middle
-    row->addWidget(thermometer);
+    thermometer_ = new HYThermalThrottlingImageView;
+    troubleSign_ = new Button; // in the place of the thermometer, whose warnings it tells, too
+    troubleSign_->setObjectName("trouble");
+    troubleSign_->setBordered(false);
+    QObject::connect(troubleSign_, &Button::clicked, troubleSign_, [this] {
+        const auto show = document_.lock();
+        if (!show) return;
+        troubleList_ = make<Popover>(make<TroubleList>(show->attachment<ShowTroubles>()));
+        troubleList_->show(troubleSign_, Popover::Edge::Bottom);
+    });
+    for (QWidget* sign : {thermometer_, static_cast<QWidget*>(troubleSign_)}) {
+        sign->setFixedWidth(renderPerformanceMeter_->width()); // keeps the text in the middle
+        row->addWidget(sign);
+    }
     for (QLabel* label : {showNameView_, showTimerView_}) {
         label->setAlignment(Qt::AlignCenter);
         row->addWidget(label, 1);
@@ -59,11 +100,6 @@ QWidget* HYShowStatusViewController::loadView() {
     monitorButton->setToolTip("How much of its time the program needs to draw");
     renderPerformanceMeter_->setParent(monitorButton);
     row->addWidget(monitorButton);
-    troubleSign_ = new QLabel(view);
-    troubleSign_->setObjectName("trouble");
-    troubleSign_->setPixmap(imageNamed("Warning", {14, 14}, HYTheme::sharedTheme().liveStateLiveColor).pixmap(14));
-    troubleSign_->setGeometry(8, 9, 14, 14);
-    troubleSign_->hide();
     return view;
 }
 
@@ -78,7 +114,8 @@ void HYShowStatusViewController::viewDidLoad() {
     follow(*show, "displayName", &HYShowStatusViewController::updateTitle);
     follow(*show->showController->showMetadata, "title", &HYShowStatusViewController::updateTitle);
     follow(*show->showController, "showState", &HYShowStatusViewController::showStateDidChange);
-    follow(*show->showController, "troubles.shown", &HYShowStatusViewController::updateTroubles);
+    if (const auto troubles = show->attachment<ShowTroubles>())
+        follow(*troubles, "shown", &HYShowStatusViewController::updateTroubles);
 }
 
 void HYShowStatusViewController::cleanup() {
@@ -95,11 +132,21 @@ void HYShowStatusViewController::updateTitle() {
 void HYShowStatusViewController::updateTroubles() {
     const auto show = document_.lock();
     if (!show) return;
+    const NamedTroubles all = show->attachment<ShowTroubles>()->shown();
     QStringList texts;
-    for (const Trouble& trouble : show->showController->troubles->shown()) texts << trouble.text << trouble.advice;
+    for (const NamedTrouble& one : all) texts << one.text() << one.trouble.advice;
     texts.removeAll(QString());
     troubleSign_->setToolTip(texts.join(u'\n'));
-    troubleSign_->setVisible(!texts.isEmpty());
+    if (!all.isEmpty()) {
+        const HYTheme& theme = HYTheme::sharedTheme();
+        const bool isError = all.first().trouble.weight == Trouble::Weight::Error;
+        troubleSign_->setIcon(
+            imageNamed("Warning", {}, isError ? theme.liveStateLiveColor : theme.liveStateLiveStartUpColor));
+    } else if (troubleList_) {
+        troubleList_->close();
+    }
+    troubleSign_->setVisible(!all.isEmpty());
+    thermometer_->setVisible(all.isEmpty());
 }
 
 void HYShowStatusViewController::showStateDidChange() {

@@ -7,11 +7,13 @@ class QLabel;
 
 namespace vela {
 
+class Button;
 class HYPerformanceMeter;
+class Popover;
 class Show;
 
 // The middle of the toolbar: the show's title or, while it runs, its clock; how busy the program's engine is, and a
-// sign while something is wrong with the show as a whole.
+// sign while anything is wrong with the show, which opens the list of it.
 class HYShowStatusViewController : public ViewController {
 public:
     explicit HYShowStatusViewController(const Ref<Show>& document) : document_(document) {}
@@ -31,7 +33,10 @@ private:
     void updateShowTimer();
 
     const Weak<Show> document_;
-    QLabel *showNameView_ = nullptr, *showTimerView_ = nullptr, *troubleSign_ = nullptr;
+    QLabel *showNameView_ = nullptr, *showTimerView_ = nullptr;
+    Button* troubleSign_ = nullptr;
+    QWidget* thermometer_ = nullptr;
+    Ref<Popover> troubleList_;
     HYPerformanceMeter* renderPerformanceMeter_ = nullptr;
     Timer showTimer_;
     std::vector<Token> observations_;

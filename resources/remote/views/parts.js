@@ -7,7 +7,13 @@ export const linkTo = (...identifiers) =>
 
 export const icon = name => h('img.icon', {src: `images/${name}.svg`, alt: '', draggable: 'false'});
 export const empty = text => h('p.empty', {}, text);
-export const status = resource => h('span.status', {'data-state': stateOf(resource)}, stateInWords(resource));
+
+// An output that has failed is not called ready: `trouble` tells of it.
+export function status(resource) {
+    const hasFailed = resource.type === 'output-destinations' && resource.attributes.troubles?.[0]?.weight === 'error';
+    return hasFailed && stateOf(resource) === 'preview' ? null
+        : h('span.status', {'data-state': stateOf(resource)}, stateInWords(resource));
+}
 
 // What is wrong with it, in one line that moves nothing: a tap tells all.
 export function trouble(resource) {

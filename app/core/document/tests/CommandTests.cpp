@@ -146,8 +146,18 @@ TEST_F(Commands, TheWarningNamesWhatWillNotStartUntilItIsSuppressed) {
     ASSERT_TRUE(records(*early));
     EXPECT_FALSE(validateShowStartFor({early})) << "it runs already";
     early->logError("The reel is torn.", "Glue it.");
-    EXPECT_EQ(validateShowStartFor({early}, {{"Mic", {.text = "It is not connected"}}})->reason,
-              "This is wrong now:\n• “Early”: The reel is torn.\n• “Mic”: It is not connected");
+    const auto twin = addReel(*show, "Early", true), other = addReel(*show, "Other", true);
+    for (const auto& muted : {twin, other})
+        muted->troubles->tell("mix", {.text = "Muted", .kind = Trouble::Kind::Event});
+    twin->start(), other->start();
+    ASSERT_TRUE(records(*twin) && records(*other));
+    NamedTroubles microphone;
+    microphone.add("Mic", {.text = "It is gone"});
+    early->troubles->tell("sound", {.text = "“Mic”: It is gone", .kind = Trouble::Kind::Event});
+    EXPECT_EQ(validateShowStartFor({early, twin, other}, microphone)->reason,
+              "This is wrong now:\n• “Mic”: It is gone\n• “Early”: The reel is torn. Glue it.\n"
+              "• “Early (2)”, “Other”: Muted");
+    for (const auto& each : {twin, other}) each->stop(), show->outputDestinationManager->removeOutputDestination(each);
     early->stop();
 
     int warnings = 0;

@@ -7,11 +7,13 @@
 #include "HYLayerSettingViewController.h"
 #include "LayerDrop.h"
 #include "LayerMoves.h"
+#include "app/base/uikit/controls/HYTheme.h"
 #include "app/base/uikit/controls/buttons/HYDropTargetVisualisationButton.h"
 #include "app/base/uikit/controls/buttons/HYThemeLiveStateButton.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "app/base/uikit/controls/views/HYDotView.h"
 #include "app/base/uikit/controls/views/HYThemeView.h"
+#include "app/core/document/ShowTroubles.h"
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/LayerStack.h"
 #include "app/core/layers/templates/HYLayerTemplate.h"
@@ -87,6 +89,16 @@ void HYLayerEntryViewController::addHead() {
     auto* picture = new HYThemeIconView(backgroundView_);
     picture->setImage(layerPicture(layer->layerTemplate().get()));
     picture->setGeometry({QPoint(6, 6), layerPictureSize});
+    constexpr int side = 14;
+    troubleSign_ = new QLabel(backgroundView_);
+    troubleSign_->setObjectName("trouble");
+    troubleSign_->setPixmap(imageNamed("Warning", {}, HYTheme::sharedTheme().liveStateLiveShutdownColor).pixmap(side));
+    troubleSign_->setGeometry(picture->geometry().right() - side - 3, picture->geometry().bottom() - side - 3, side,
+                              side);
+    if (const auto show = layer->document())
+        if (const auto troubles = show->attachment<ShowTroubles>())
+            tokens_.push_back(observeOnMain(*troubles, "ofLayers", whileAlive(this, &Self::updateTrouble)));
+    updateTrouble();
 
     layerNameTextField = new NameLabel(themeFont(Font::Name), backgroundView_);
     layerNameTextField->onRename = [named = layer](const QString& name) {
@@ -216,6 +228,14 @@ void HYLayerEntryViewController::followLiveState() {
         displayLink_ = HYDisplayLink::sharedDisplayLink().addClient(
             true, [update = whileAlive(this, &Self::updateCountDown)] { Queue::main().async(update); });
     updateCountDown();
+}
+
+void HYLayerEntryViewController::updateTrouble() {
+    const auto show = layer->document();
+    const auto troubles = show ? show->attachment<ShowTroubles>() : nullptr;
+    const QStringList told = troubles ? troubles->ofLayers().value(layer->identifier()) : QStringList();
+    troubleSign_->setToolTip(told.join(u'\n'));
+    troubleSign_->setVisible(!told.isEmpty());
 }
 
 void HYLayerEntryViewController::updateCountDown() {

@@ -3,6 +3,8 @@
 #include "app/base/uikit/controls/buttons/HYButtonWithContextMenu.h"
 #include "platform/ui/ViewController.h"
 
+class QLabel;
+
 namespace vela {
 
 class HYAudioControl;
@@ -58,6 +60,7 @@ private:
     void variantsDidChange();
     void validateButtons();
     void followLiveState();
+    void updateTrouble();
     void updateCountDown();
     void tellDelegateWeWantSelection();
     QString apiEndpoint() const;
@@ -67,6 +70,7 @@ private:
     Button *expandButton_ = nullptr, *addSettingButton_ = nullptr;
     Button *previousSettingButton_ = nullptr, *nextSettingButton_ = nullptr;
     HYDotView* settingsDotView_ = nullptr;
+    QLabel* troubleSign_ = nullptr;
     QList<HYDropTargetVisualisationButton*> dropTargetButtons_;
     int preferedHeight_ = 0;
     bool isSelected_ = false, isDisplayingCountDown_ = false;

@@ -9,15 +9,19 @@
 
 namespace vela {
 
-TroubleRows::TroubleRows(const Ref<Troubles>& troubles, QWidget* parent) : QWidget(parent), troubles_(troubles) {
+TroubleRows::TroubleRows(QWidget* parent) : QWidget(parent) {
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(1);
     addRow();
     hide();
-    token_ = troubles->observe("shown", Initial, [self = QPointer(this)](const Change&) {
+}
+
+TroubleRows::TroubleRows(const Ref<Troubles>& record, QWidget* parent) : TroubleRows(parent) {
+    record_ = record;
+    token_ = record->observe("shown", Initial, [self = QPointer(this)](const Change&) {
         dispatch_async_to_main_if_needed([self] {
-            if (self) self->update();
+            if (self) self->setTroubles(self->record_->shown());
         });
     });
 }
@@ -28,7 +32,7 @@ TroubleRows::Row TroubleRows::addRow() {
     row.remedy->setObjectName("remedy");
     row.view->addWidget(row.remedy);
     layout()->addWidget(row.view);
-    connect(row.view, &WarningRow::acknowledged, this, [this, index] { troubles_->withdraw(shown_[index].subject); });
+    connect(row.view, &WarningRow::acknowledged, this, [this, index] { record_->withdraw(shown_[index].subject); });
     connect(row.remedy, &Button::clicked, this, [this, index] {
         if (const Block mend = shown_[index].mend) mend();
     });
@@ -36,8 +40,8 @@ TroubleRows::Row TroubleRows::addRow() {
     return row;
 }
 
-void TroubleRows::update() {
-    shown_ = troubles_->shown();
+void TroubleRows::setTroubles(const QList<Trouble>& troubles) {
+    shown_ = troubles;
     shown_.removeIf([](const Trouble& one) { return one.weight == Trouble::Weight::Note && one.remedy.isEmpty(); });
     while (rows_.size() < shown_.size()) addRow();
     for (qsizetype index = 0; index < rows_.size(); ++index) {
@@ -45,7 +49,7 @@ void TroubleRows::update() {
         const Trouble trouble = shown_.value(index);
         const bool isError = trouble.weight == Trouble::Weight::Error;
         view->setMessage(isError ? WarningRow::Kind::Error : WarningRow::Kind::Warning, trouble.text, trouble.advice);
-        view->setCanBeAcknowledged(isError && trouble.kind != Trouble::Kind::State);
+        view->setCanBeAcknowledged(record_ && isError && trouble.kind != Trouble::Kind::State);
         remedy->setTitle(trouble.remedy);
         remedy->setVisible(!trouble.remedy.isEmpty());
     }

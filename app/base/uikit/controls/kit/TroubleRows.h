@@ -14,17 +14,20 @@ class WarningRow;
 class TroubleRows : public QWidget {
     Q_OBJECT
 public:
-    explicit TroubleRows(const Ref<Troubles>& troubles, QWidget* parent);
+    explicit TroubleRows(QWidget* parent = nullptr);
+    // Follows that record, where the cross acknowledges.
+    TroubleRows(const Ref<Troubles>& record, QWidget* parent);
+
+    void setTroubles(const QList<Trouble>& troubles);
 
 private:
     struct Row {
         WarningRow* view;
         Button* remedy;
     };
-    void update();
     Row addRow();
 
-    const Ref<Troubles> troubles_;
+    Ref<Troubles> record_; // null for none
     QList<Trouble> shown_;
     QList<Row> rows_; // those beyond the troubles are hidden
     Token token_;
