@@ -39,11 +39,15 @@ public:
 
 protected:
     QWidget* loadView() override {
-        auto* rows = new TroubleRows;
-        rows->setFixedWidth(380);
+        auto* view = new QWidget; // stays closed with its popover, whatever the rows do
+        view->setFixedWidth(380);
+        auto* column = new QVBoxLayout(view);
+        column->setContentsMargins(0, 0, 0, 0);
+        auto* rows = new TroubleRows(view);
+        column->addWidget(rows);
         token_ = troubles_->shown.observe(
             this, [rows](const NamedTroubles& all) { show(all, *rows); }, New | Initial);
-        return rows;
+        return view;
     }
 
 private:
