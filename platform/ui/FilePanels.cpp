@@ -16,6 +16,7 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
+#include <QListView>
 #include <QPointer>
 #include <QPushButton>
 #include <QStandardPaths>
@@ -41,7 +42,7 @@ struct Place {
                 return typeConformsTo(type.contains('.') ? type : typeIdentifierForExtension(type), ancestor);
             });
         };
-        if (includes("public.movie") || includes("public.audio")) return {"Movies", QStandardPaths::MoviesLocation};
+        if (includes("public.audiovisual-content")) return {"Movies", QStandardPaths::MoviesLocation};
         if (includes("public.image")) return {"Pictures", QStandardPaths::PicturesLocation};
         return {"Documents", QStandardPaths::DocumentsLocation};
     }
@@ -68,8 +69,9 @@ QStringList removableVolumes() {
 
 QList<QUrl> sideBarPlaces() {
     QStringList folders{QDir::homePath()};
-    for (const auto location : {QStandardPaths::DocumentsLocation, QStandardPaths::MoviesLocation,
-                                QStandardPaths::MusicLocation, QStandardPaths::PicturesLocation})
+    for (const auto location :
+         {QStandardPaths::DesktopLocation, QStandardPaths::DocumentsLocation, QStandardPaths::DownloadLocation,
+          QStandardPaths::MoviesLocation, QStandardPaths::MusicLocation, QStandardPaths::PicturesLocation})
         if (const QString folder = QStandardPaths::writableLocation(location); QFileInfo(folder).isDir())
             folders += folder;
     folders += removableVolumes();
@@ -98,6 +100,7 @@ QStringList extensionsOf(const QStringList& types) {
 
 // "Film, Image" or ".hyshow".
 QString nameOf(const QStringList& types) {
+    if (types.size() > 3) return QStringLiteral("All suitable files");
     QStringList names;
     for (const QString& type : types) names += type.contains('.') ? typeDescription(type) : u'.' + type;
     return names.join(QStringLiteral(", "));
@@ -230,6 +233,12 @@ void fitColumns(QFileDialog& dialog) {
     files->header()->resizeSection(2, 14 * letter);
 }
 
+// The toolkit gives the places less room than their names need.
+void fitSideBar(QFileDialog& dialog) {
+    auto* places = dialog.findChild<QListView*>(QStringLiteral("sidebar"));
+    if (places) places->setMinimumWidth(places->sizeHintForColumn(0) + 2 * places->frameWidth() + 8);
+}
+
 void addRow(QFileDialog& dialog, QWidget* view, bool atTop) {
     auto* grid = qobject_cast<QGridLayout*>(dialog.layout());
     if (!grid || !view) return;
@@ -284,12 +293,13 @@ QWidget* FilePanel::show(const Kind& kind, QWidget* window, std::function<void(c
     dialog.setOption(QFileDialog::HideNameFilterDetails); // some kinds have forty extensions
     if (kind.saves && !extensions.isEmpty()) dialog.setDefaultSuffix(extensions.first());
     dialog.setSidebarUrls(sideBarPlaces());
-    const Place place = Place::forTypes(allowedTypes);
+    const Place place = Place::forTypes(mainType.isEmpty() ? allowedTypes : QStringList(mainType));
     dialog.setDirectory(!folder.isEmpty() && QFileInfo(folder).isDir() ? folder : place.folder());
     if (!kind.name.isEmpty()) dialog.selectFile(kind.name);
     if (!prompt.isEmpty()) dialog.setLabelText(QFileDialog::Accept, prompt);
     if (kind.saves) shown->keepSaveButton(prompt.isEmpty() ? QObject::tr("&Save") : prompt);
     fitColumns(dialog);
+    fitSideBar(dialog);
     if (shown->name()) shown->name()->installEventFilter(shown);
     if (accessoryView) addRow(dialog, accessoryView, false);
     if (shown->name() && selectionDidChange)
@@ -301,9 +311,10 @@ QWidget* FilePanel::show(const Kind& kind, QWidget* window, std::function<void(c
                           const QStringList& paths) {
         if (auto handler = std::exchange(*waiting, {})) handler(paths);
     };
-    QObject::connect(shown, &QDialog::finished, shown, [shown, place, once](int result) {
+    QObject::connect(shown, &QDialog::finished, shown, [shown, place, onlyFolders, once](int result) {
         const bool isChosen = result == QDialog::Accepted;
-        if (isChosen) UserDefaults::standard().setValue(place.setting(), shown->directory().absolutePath());
+        if (isChosen && !onlyFolders)
+            UserDefaults::standard().setValue(place.setting(), shown->directory().absolutePath());
         once(isChosen ? shown->chosen() : QStringList());
     });
     // When the window goes, it takes the panel along.

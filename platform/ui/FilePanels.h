@@ -14,6 +14,7 @@ public:
     QString title, message, prompt; // the prompt is the text of the default button
     QString folder;                 // where it begins; empty: where the user was last among files of these types
     QStringList allowedTypes;       // type identifiers or extensions; empty: all
+    QString mainType;               // of the allowed ones, which is looked for first; decides where it begins
     // Shown below the files. The panel takes it over.
     QPointer<QWidget> accessoryView;
     // Hears the paths that are selected, whenever they change.

@@ -97,6 +97,7 @@ bool MenuItem::perform() {
 
 Menu::Menu(const QString& title, QWidget* parent) : QMenu(title, parent) {
     connect(this, &QMenu::aboutToShow, this, &Menu::update);
+    setToolTipsVisible(true); // of a grey item: what it lacks
 }
 
 MenuItem* Menu::addItem(const QString& title, const QString& action, const QKeySequence& key) {

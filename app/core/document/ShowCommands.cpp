@@ -97,9 +97,9 @@ void ShowCommands::addActions() {
         addAction("startOrStop" + name, byUser([this, type = type](auto&) { startOrStopOutputs(type); }),
                   [this, type = type, title = title](MenuItem& item) {
                       item.setTitle((isRunning(type) ? "Stop " : "Start ") + title);
-                      const auto show = openShow();
-                      return show && (isRunning(type) ||
-                                      show->outputDestinationManager->outputDestinationsAreReadyToGoLiveWithType(type));
+                      const bool isPossible = isRunning(type) || isReady(type);
+                      item.setToolTip(isPossible ? QString() : whatIsMissing(type));
+                      return isPossible;
                   });
         addAction("start" + name, [this, type = type](auto&) { startOutputs(type); });
         addAction("stop" + name, byUser([this, type = type](auto&) { stopOutputs(type); }));
@@ -218,6 +218,19 @@ bool ShowCommands::isRunning(OutputType type) const {
     const auto show = show_.lock();
     return show && std::ranges::any_of(show->outputDestinationManager->outputDestinationsOfType(type),
                                        &HYOutputDestination::isActive);
+}
+
+bool ShowCommands::isReady(OutputType type) const {
+    const auto show = openShow();
+    return show && show->outputDestinationManager->outputDestinationsAreReadyToGoLiveWithType(type);
+}
+
+QString ShowCommands::whatIsMissing(OutputType type) const {
+    const auto show = openShow();
+    if (!show) return {};
+    const auto outputs = show->outputDestinationManager->outputDestinationsOfType(type);
+    if (outputs.isEmpty()) return "There is none yet: press + at Output Destinations.";
+    return outputs.first()->title() + ": " + outputs.first()->settings->missing().text;
 }
 
 void ShowCommands::startOrStopOutputs(OutputType type) {

@@ -38,7 +38,8 @@ public:
     void startOutputs(OutputType type);
     void stopOutputs(OutputType type);
     // True also while an output of the type is still starting.
-    bool isRunning(OutputType type) const;
+    bool isRunning(OutputType type) const, isReady(OutputType type) const;
+    QString whatIsMissing(OutputType type) const; // while none of them is ready
 
     // Offers it to all layers, then to all layer sets, between two frames; whether any acted on it.
     bool performTriggerEvent(const HYTriggerEvent& event);

@@ -101,17 +101,32 @@ QList<HYSourceUse> HYOutputDestinationManager::uses(const Ref<HYSource>& source)
     return all;
 }
 
+// Of the subject under which an output tells what its settings lack: anew, whenever it starts or stops.
+static const QString settingsTrouble = QStringLiteral("settings");
+
+// Somebody who ends the show believes that nobody watches any more.
+static void tellThatItRunsOn(HYOutputDestination& output) {
+    const auto type = output.outputType();
+    if (type != HYShowStateProvider::Stream && type != HYShowStateProvider::Recording) return;
+    output.troubles->tell(settingsTrouble,
+                          {.text = type == HYShowStateProvider::Stream ? "Still on air" : "Still recording",
+                           .advice = "It is not set to stop with the show."});
+}
+
 // Leaves alone what the operator has started, or stopped, by hand before.
 void HYOutputDestinationManager::startAll() {
     requireMainThread();
     for (const auto& output : toArray())
-        if (output->shouldStartOnBatchStart() && !output->isActive()) output->start();
+        if (output->isActive())
+            output->troubles->withdraw(settingsTrouble);
+        else if (output->shouldStartOnBatchStart())
+            output->start();
 }
 
 void HYOutputDestinationManager::stopAll() {
     requireMainThread();
     for (const auto& output : toArray())
-        if (output->shouldStopOnBatchEnd() && output->isActive()) output->stop();
+        if (output->isActive()) output->shouldStopOnBatchEnd() ? output->stop() : tellThatItRunsOn(*output);
 }
 
 void HYOutputDestinationManager::stopForGood() {

@@ -26,7 +26,7 @@ HYOutputDestinationTemplate kindNamed(const QString& className, const QString& t
             .categoryKey = "bbbb Playout",
             .iconType = "HYImageVirtualCameraOutputType",
             .helpText = "Makes the show a camera and a microphone for browsers and meeting programs.",
-            .otherWords = "webcam video call conference",
+            .otherWords = "webcam video call conference zoom teams",
             .helpTopic = "HYHTOutputDestinationsVirtualCamera"};
 }
 

@@ -2,6 +2,7 @@
 
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/sources/SourceKind.h"
+#include "app/core/sources/templates/UnavailableTemplates.h"
 #include "platform/data/ChildProcess.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/media/live/LiveStream.h"
@@ -25,6 +26,9 @@ const bool added = addSourceKind<HYFFmpegSource>(
                          .otherWords = "rtmp rtsp hls udp ip camera network stream web radio",
                          .helpTopic = "HYHTSourcesFFmpeg",
                          .isEnabled = HYFFmpegSource::isFFmpegInstalled});
+
+const bool explained = addUnavailableReason(
+    "HYFFmpegSourceTemplate", [] { return HYFFmpegSource::isFFmpegInstalled() ? "" : "ffmpeg is not installed"; });
 
 constexpr int longestLine = 4096;
 

@@ -3,6 +3,7 @@
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/sources/SourceKind.h"
 #include "app/core/sources/base/PersonPlaceholder.h"
+#include "app/core/sources/templates/UnavailableTemplates.h"
 
 namespace vela {
 
@@ -17,6 +18,9 @@ const bool added = addSourceKind<HYZoomSource>(
                          .iconType = "HYImageZoomType",
                          .helpText = "A participant of a meeting. Zoom meetings are not available on this computer.",
                          .isEnabled = [] { return false; }});
+
+const bool explained =
+    addUnavailableReason("HYZoomSourceTemplate", [] { return "Capture the window of Zoom instead"; });
 
 } // namespace
 

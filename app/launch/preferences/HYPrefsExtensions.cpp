@@ -5,6 +5,7 @@
 #include "app/base/uikit/controls/images/ImageOperations.h"
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/base/uikit/controls/kit/Form.h"
+#include "app/core/sources/templates/UnavailableTemplates.h"
 #include "platform/data/SystemVersion.h"
 #include "platform/threads/Log.h"
 #include "platform/ui/Alert.h"
@@ -82,7 +83,9 @@ QWidget* HYPrefsExtensions::loadView() {
     add(extension_, "Virtual Camera Extension", "HYHTVirtualCameraExtension");
     add(plugIn_, "Virtual Camera Plugin", "HYHTVirtualCameraPluginLegacy");
     add(audioDriver_, "Virtual Audio Device", "HYHTVirtualAudioPlugin");
-    form.wide(new Label("More media formats with FFmpeg")).add(HYHelpButton::createWithHelpTopic("HYHTSourcesFFmpeg"));
+    const QString obstacle = unavailableReasonForTemplate("HYFFmpegSourceTemplate");
+    form.wide(new Label("More media formats with FFmpeg: " + (obstacle.isEmpty() ? "add the source FFmpeg" : obstacle)))
+        .add(HYHelpButton::createWithHelpTopic("HYHTSourcesFFmpeg"));
     QWidget* view = form.view();
 
     QObject::connect(extension_.install, &Button::clicked, view, [this] { changeCameraExtensionStatus(); });

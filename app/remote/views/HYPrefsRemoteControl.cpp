@@ -52,10 +52,10 @@ QWidget* HYPrefsRemoteControl::loadView() {
                             .addButton("Digest…", "showPasswordPopover:");
     password.note("It can be changed only while remote control is off.");
     addUnlockRow(form, "The password can't be read or stored.", "storageFailure");
-    form.wide(wrappingLabel(
-                  "There is no password. Everybody in your network can control your shows, see your cameras and "
-                  "screens, and open films and pictures on this computer.",
-                  Font::Note, Tone::Primary))
+    form.row({}, wrappingLabel(
+                     "There is no password. Everybody in your network can control your shows, see your cameras and "
+                     "screens, and open films and pictures on this computer.",
+                     Font::Note, Tone::Primary))
         .shownIf("isOpen");
     password.follow("password", [field = passwordField](const QVariant& value) {
         if (field->text() != value.toString()) field->setText(value.toString());

@@ -4,6 +4,7 @@
 #include "app/base/uikit/controls/kit/Picker.h"
 #include "app/base/uikit/controls/panes/HYUserInfoViewController.h"
 #include "app/core/outputs/HYOutputDestinationTemplate.h"
+#include "app/core/show/WhereToLook.h"
 
 namespace vela {
 
@@ -37,6 +38,7 @@ const HYOutputDestinationTemplate& kindOf(const PickerItem& item) {
 QWidget* OutputTemplatePicker::loadView() {
     auto* picker = new Picker;
     picker->setItems(templateItems());
+    picker->advice = whereToLookFor;
     picker->onChoose = [this](const PickerItem& item) { onChoose(kindOf(item)); };
     picker->onInfo = [this](const PickerItem& item, const QRect& button) { showInfo(kindOf(item), button); };
     return picker;

@@ -23,6 +23,23 @@ int levenshteinDistance(const QString& text, const QString& other) {
     return row.back();
 }
 
+QString folded(const QString& text) {
+    QString result;
+    for (const QChar c : text.normalized(QString::NormalizationForm_KD))
+        if (!c.isMark()) result.append(c);
+    return result.toCaseFolded();
+}
+
+bool hasWords(const QString& text, const QString& search) {
+    const QString within = folded(text);
+    const auto beginsOne = [&](const QString& word) {
+        for (qsizetype at = within.indexOf(word); at >= 0; at = within.indexOf(word, at + 1))
+            if (at == 0 || !within[at - 1].isLetterOrNumber()) return true;
+        return false;
+    };
+    return std::ranges::all_of(folded(search).split(u' ', Qt::SkipEmptyParts), beginsOne);
+}
+
 QString descriptionUsing(const QSizeF& size, const QString& separator) {
     return QString::number(qint64(size.width())) + separator + QString::number(qint64(size.height()));
 }

@@ -9,6 +9,11 @@ namespace vela {
 // How many letters must be put in, taken out or exchanged to make one text the other, upper case or lower.
 int levenshteinDistance(const QString& text, const QString& other);
 
+// Without case and accents: "Café" is found by "cafe".
+QString folded(const QString& text);
+// Whether each word of the search begins one of the text, folded.
+bool hasWords(const QString& text, const QString& search);
+
 // "1920x1080", whole numbers without their fractions.
 QString descriptionUsing(const QSizeF& size, const QString& separator);
 

@@ -84,7 +84,7 @@ const bool added = [] {
          .categoryKey = "bbbb Playout",
          .iconType = HYImageFullscreenOutputType,
          .helpText = "Shows the program or a source on a whole screen or projector.",
-         .otherWords = "beamer display monitor picture second screen",
+         .otherWords = "full screen beamer hdmi display monitor picture second",
          .helpTopic = "HYHTOutputDestinationsFullscreen"});
 }();
 

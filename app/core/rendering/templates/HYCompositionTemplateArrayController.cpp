@@ -1,28 +1,17 @@
 #include "app/core/rendering/templates/HYCompositionTemplateArrayController.h"
 
-#include "app/core/rendering/templates/TemplateSearch.h"
+#include "app/base/uikit/values/Texts.h"
 #include "platform/data/UserDefaults.h"
 
-#include <QSet>
-
 namespace vela {
-
-// Without case and accents.
-static QString folded(const QString& text) {
-    QString result;
-    for (const QChar c : text.normalized(QString::NormalizationForm_KD))
-        if (!c.isMark()) result.append(c);
-    return result.toCaseFolded();
-}
 
 static bool holds(const Object& entry, const QString& key, const QString& foldedText) {
     return folded(entry.valueForKey(key).toString()).contains(foldedText);
 }
 
-bool templateMatchesSearch(const Object& entry, const QString& search) {
-    const QString text = folded(search);
+static bool matches(const Object& entry, const QString& foldedSearch) {
     for (const char* key : {"categories", "name", "tagline", "descriptionText"})
-        if (holds(entry, QString::fromLatin1(key), text)) return true;
+        if (holds(entry, QString::fromLatin1(key), foldedSearch)) return true;
     return false;
 }
 
@@ -40,7 +29,7 @@ void HYCompositionTemplateArrayController::updateFilterPredicate() {
                 if (holds(*entry, QStringLiteral("name"), name)) return true;
             const QString categories = QStringLiteral("categories");
             if (!showsDebug && entry->valueForKey(categories).toString().contains(QLatin1String("Debug"))) return false;
-            return search.isEmpty() || templateMatchesSearch(*entry, search);
+            return search.isEmpty() || matches(*entry, search);
         });
     }
     if (selectionIndexes().isEmpty() && !arrangedObjects.isEmpty()) setSelectionIndex(0);

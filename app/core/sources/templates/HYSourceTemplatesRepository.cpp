@@ -110,9 +110,9 @@ void HYSourceTemplatesRepository::loadSourceTemplates() {
     categories_.clear();
     add(groupTemplate());
     add(addMediaTemplate("HYAddMediaSourceTemplate", "Video File…", 10, HYAddVideoType,
-                         "film movie clip music song audio sound"));
+                         "film movie clip intro countdown music song audio sound mp4 mp3"));
     add(addMediaTemplate("HYAddStillImageSourceTemplate", "Still Image File…", 20, HYAddMediaType,
-                         "picture photo logo graphic slide"));
+                         "picture photo logo graphic slide background jpg png"));
     for (const SourceTemplateRecord& record : SourceKind::allTemplates())
         if (!record.name.isEmpty()) add(HYSourceTemplate::withRecord(record));
     for (const auto& entry : animations_->templatesController()->content())

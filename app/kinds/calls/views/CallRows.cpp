@@ -32,8 +32,7 @@ void addCallStatus(Form& form) {
     status->setObjectName("status");
     form.wide(status)
         .follow("call.status", [status](const QVariant& text) { status->setText(text.toString()); })
-        .follow("call.hasProblem",
-                [status](const QVariant& has) { setTone(status, has.toBool() ? Tone::Error : Tone::Secondary); });
+        .shownIf("!call.hasProblem"); // which stands at the top
 }
 
 void addCallFigures(Form& form) {

@@ -16,15 +16,15 @@ constexpr double farthest = 1 << 16; // beyond any display
 
 const bool added = addSourceKind<HYScreenCaptureVideoSource>(
     "HYScreenCaptureVideoSource", "com.nemba.velaCast.sources.screenCaptureSource",
-    SourceTemplateRecord{.className = "HYScreenCaptureSourceTemplate",
-                         .name = "Screen Capture",
-                         .categoryKey = "Screen Source",
-                         .order = 10,
-                         .iconType = "HYImageScreenType",
-                         .helpText = "Lets you capture the complete screen or portions of it.",
-                         .otherWords =
-                             "screen share desktop display monitor slides presentation computer system audio sound",
-                         .helpTopic = "HYHTSourcesScreenCapture"});
+    SourceTemplateRecord{
+        .className = "HYScreenCaptureSourceTemplate",
+        .name = "Screen Capture",
+        .categoryKey = "Screen Source",
+        .order = 10,
+        .iconType = "HYImageScreenType",
+        .helpText = "Lets you capture the complete screen or portions of it.",
+        .otherWords = "screen share desktop display monitor slides presentation powerpoint computer system audio sound",
+        .helpTopic = "HYHTSourcesScreenCapture"});
 
 } // namespace
 

@@ -21,7 +21,7 @@ const bool added = addSourceKind<HYWindowCaptureVideoSource>(
         .order = 20,
         .iconType = "HYImageWindowType",
         .helpText = "Lets you capture certain windows of other applications even if they are in the background.",
-        .otherWords = "program slides presentation pdf game",
+        .otherWords = "program slides presentation powerpoint pdf game zoom meeting",
         .helpTopic = "HYHTSourcesWindowCapture"});
 
 Field cropField(const QString& edge) {

@@ -5,6 +5,7 @@
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/SourceKind.h"
+#include "app/core/sources/templates/UnavailableTemplates.h"
 #include "app/kinds/capture/web/PageClick.h"
 #include "app/kinds/capture/web/WebPageHost.h"
 #include "platform/data/UserDefaults.h"
@@ -29,17 +30,20 @@ Field cropField(const QString& edge) {
             .undoName = "UndoActionWebsiteSourceCrop" + edge};
 }
 
-const bool added =
-    addSourceKind<HYWebBrowserSource>("HYWebBrowserSource", "com.nemba.velaCast.sources.webBrowserSource",
-                                      SourceTemplateRecord{.className = "HYWebBrowserSourceTemplate",
-                                                           .name = "Web Browser Capture",
-                                                           .categoryKey = "Screen Source",
-                                                           .order = 30,
-                                                           .iconType = HYImageWebsiteType,
-                                                           .helpText = "Lets you capture a certain website.",
-                                                           .otherWords = "internet page url html overlay scoreboard",
-                                                           .helpTopic = "HYHTSourcesWebsite",
-                                                           .isEnabled = WebEngine::isInstalled});
+const bool added = addSourceKind<HYWebBrowserSource>(
+    "HYWebBrowserSource", "com.nemba.velaCast.sources.webBrowserSource",
+    SourceTemplateRecord{.className = "HYWebBrowserSourceTemplate",
+                         .name = "Web Browser Capture",
+                         .categoryKey = "Screen Source",
+                         .order = 30,
+                         .iconType = HYImageWebsiteType,
+                         .helpText = "Lets you capture a certain website.",
+                         .otherWords = "internet page url html overlay scoreboard countdown clock timer ticker weather",
+                         .helpTopic = "HYHTSourcesWebsite",
+                         .isEnabled = WebEngine::isInstalled});
+
+const bool explained = addUnavailableReason(
+    "HYWebBrowserSourceTemplate", [] { return WebEngine::isInstalled() ? "" : "Qt WebEngine is not installed"; });
 
 } // namespace
 

@@ -36,7 +36,7 @@ const bool added = addSourceKind<HYDeviceVideoSource>(
                                     .order = 10,
                                     .iconType = "HYImageCameraType",
                                     .helpText = "Combine a video device and an audio device to a video source.",
-                                    .otherWords = "webcam usb capture card hdmi",
+                                    .otherWords = "webcam usb video capture device card hdmi",
                                     .helpTopic = "HYHTSourcesVideo"}),
      forDevices(HYDeviceType::NDI,
                 {.className = "HYNDIVideoDeviceSourceTemplate",

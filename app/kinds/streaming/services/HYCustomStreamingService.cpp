@@ -6,7 +6,13 @@
 namespace vela {
 
 bool HYCustomStreamingService::readyForStreaming() const {
-    return !streamRTMPSettings->ingestServerUrlString().isEmpty() && !lacksStoredKey();
+    return !streamRTMPSettings->ingestServerUrlString().isEmpty() && !lacksStoredKey() && namesStream();
+}
+
+// With a key, or with a server's address that ends in one.
+bool HYCustomStreamingService::namesStream() const {
+    const auto own = streamRTMPSettings();
+    return !own->streamKey().isEmpty() || RtmpAddress::fromUrl(own->createRTMPUrlWithVideoDataRateValue(0));
 }
 
 bool HYCustomStreamingService::lacksStoredKey() const {
@@ -25,8 +31,8 @@ Trouble HYCustomStreamingService::missing() const {
                             .arg(lacksStoredKey() ? "stream key" : "password"),
                 .remedy = "Unlock",
                 .mend = [] { Secrets::shared().askToUnlock(); }};
-    if (!own->streamKey().isEmpty() || RtmpAddress::fromUrl(own->createRTMPUrlWithVideoDataRateValue(0))) return {};
-    return {.text = "Enter the stream key"};
+    if (namesStream()) return {};
+    return {.text = "Enter the stream key", .weight = Trouble::Weight::Note};
 }
 
 QStringList HYCustomStreamingService::keyPathsAffecting(const QString& key) const {

@@ -19,7 +19,7 @@ public:
     void endStreamWithPendingReconnect(bool, std::function<void(const Error&)> done) override { done({}); }
 
 private:
-    bool lacksStoredKey() const;
+    bool lacksStoredKey() const, namesStream() const;
 };
 
 } // namespace vela

@@ -81,7 +81,7 @@ TEST_F(StreamSettings, SecretsComeBackButCanNotBeReadInTheShow) {
         EXPECT_EQ(rtmp()->ingestServerUrlString(), each.server);
         EXPECT_EQ(rtmp()->streamKey(), each.key);
         EXPECT_EQ(rtmp()->password(), each.password);
-        EXPECT_TRUE(output->isReadyToGoLive());
+        EXPECT_EQ(output->isReadyToGoLive(), !each.server.endsWith('/')) << "a key or a name is there";
     }
 }
 
@@ -125,6 +125,21 @@ TEST_F(StreamSettings, TheSecretsOfAnOlderShowAreFound) {
     service->restoreWithDictionary(stored);
     EXPECT_EQ(rtmp()->streamKey(), "key");
     EXPECT_EQ(rtmp()->password(), "password");
+}
+
+TEST_F(StreamSettings, AStreamWithoutANameIsNotReady) {
+    struct {
+        QString server, key, missing;
+    } cases[] = {{"", "key", "Enter the server's address"},
+                 {"rtmp://h/live", "", "Enter the stream key"},
+                 {"rtmp://h/live", "key", ""},
+                 {"rtmp://h/live/room", "", ""}};
+    for (const auto& each : cases) {
+        rtmp()->ingestServerUrlString = each.server;
+        rtmp()->streamKey = each.key;
+        EXPECT_EQ(settings()->missing().text, each.missing);
+        EXPECT_EQ(settings()->ready(), each.missing.isEmpty()) << each.server.toStdString();
+    }
 }
 
 TEST_F(StreamSettings, LockedSecretsAreNamedKeptAndTakenUpOnceTheyAreOpen) {
@@ -236,8 +251,8 @@ TEST_F(StreamSettings, ADuplicateHasTheKeyOfItsOriginalButCannotChangeIt) {
 
 TEST_F(StreamSettings, EditsAreUndoneAndTheReadinessFollows) {
     rtmp()->ingestServerUrlString = "rtmp://h/live";
-    EXPECT_EQ(output->liveState(), HYLiveState::Preview);
     rtmp()->streamKey = "key";
+    EXPECT_EQ(output->liveState(), HYLiveState::Preview);
     settings()->shouldSelectedStreamingServiceAutomaticallyReconnect = false;
     rtmp()->password = "password";
     rtmp()->leaveUndoToOwner({"username"});

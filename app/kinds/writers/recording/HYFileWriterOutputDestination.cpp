@@ -34,7 +34,7 @@ const bool added = addOutputKind<HYFileWriterOutputDestination>(
      .categoryKey = "cccc Writer",
      .iconType = HYImageRecordingOutputType,
      .helpText = "Records the program or one source to a movie or audio file.",
-     .otherWords = "record video save",
+     .otherWords = "record video save disk mp4 mov",
      .helpTopic = "HYHTOutputDestinationsRecording"});
 
 } // namespace

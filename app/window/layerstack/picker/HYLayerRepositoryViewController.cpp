@@ -7,8 +7,8 @@
 #include "app/base/uikit/system/Reports.h"
 #include "app/core/layers/LayerStack.h"
 #include "app/core/layers/templates/HYLayerTemplateRepository.h"
-#include "app/core/rendering/templates/TemplateSearch.h"
 #include "app/core/show/Show.h"
+#include "app/core/show/WhereToLook.h"
 #include "app/window/layerstack/LayerPicture.h"
 #include "app/window/layerstack/ViewCommands.h"
 #include "libs/networking/NMOnlineDefaults.h"
@@ -75,9 +75,7 @@ void reportExport(const QString& path, const Result<void>& result) {
 
 QWidget* HYLayerRepositoryViewController::loadView() {
     picker_ = new Picker(Picker::Rows::Pictures);
-    picker_->matches = [](const PickerItem& item, const QString& search) {
-        return templateMatchesSearch(*templateOf(item), search);
-    };
+    picker_->advice = whereToLookFor;
     picker_->onChoose = [this](const PickerItem& item) { insert(templateOf(item), Place::AboveSelected); };
     picker_->onFavorite = [this](const PickerItem& item) { toggleFavorite(templateOf(item)); };
     picker_->onInfo = [this](const PickerItem& item, const QRect& button) { showInfo(templateOf(item), button); };
@@ -136,6 +134,7 @@ PickerItem HYLayerRepositoryViewController::itemFor(const Template& layerTemplat
     PickerItem item;
     item.title = layerTemplate->name();
     item.detail = item.toolTip = layerTemplate->tagline();
+    item.words = layerTemplate->categories() + ' ' + layerTemplate->descriptionText();
     item.image = layerPicture(layerTemplate.get());
     item.value = toVariant(layerTemplate);
     item.hasInfo = true;

@@ -11,6 +11,7 @@
 #include "app/window/layerstack/ListBackground.h"
 #include "app/window/layerstack/ViewCommands.h"
 #include "platform/ui/Desktop.h"
+#include "platform/ui/DragHint.h"
 
 #include <QDragEnterEvent>
 #include <QScrollBar>
@@ -294,6 +295,11 @@ DragOperation HYLayerContainerView::validateDrag(const QPoint& place, DragOperat
         highlightGapForDrag(gap);
     else if (std::exchange(wantedGap_, gap) != gap) // not for a pointer that only passes
         gapTimer_ = Timer::once(Queue::main(), Seconds(0.1), [this, gap] { highlightGapForDrag(gap); });
+    const bool isBehindAll = gap > 0 && gap == int(rows_.size()) && !drop_->hasLayer();
+    showDragHint(*viewport(), place,
+                 isBehindAll                           ? "Behind all other layers: they cover it"
+                 : drop_->isOfFiles() && !target.entry ? "Drop files on the sources, or on a layer"
+                                                       : "");
     return target.inputKey.isEmpty() ? between : drop_->operationOnInput(allowed);
 }
 

@@ -27,6 +27,7 @@ public:
 
     // ---- On a row: a source or a file goes into an input of the layer's edit variant.
     bool isForInputs() const { return !sources_.isEmpty() || hasFiles_; }
+    bool isOfFiles() const { return hasFiles_; }
     // The inputs that take what is dragged, in the order in which they are offered.
     QStringList inputKeysOf(const HYVideoLayer& layer) const;
     DragOperation operationOnInput(DragOperations allowed) const;

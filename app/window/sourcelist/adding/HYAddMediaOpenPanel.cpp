@@ -21,11 +21,12 @@ QList<QUrl> urlsOfPaths(const QStringList& paths) {
 
 } // namespace
 
-HYAddMediaOpenPanel::HYAddMediaOpenPanel(const Show& document)
+HYAddMediaOpenPanel::HYAddMediaOpenPanel(const Show& document, const QString& mainType)
     : documentURL_(HYAddMediaLargeFiles::destinationOfCopies(document)) {
     panel_.title = "Add Media";
     panel_.allowsMultipleSelection = true;
     panel_.allowedTypes = SourceLoader::supportedUTITypes();
+    panel_.mainType = mainType;
     panel_.message = Bundle::main().localizedString("AddMediaSourcePanelMessage");
     panel_.prompt = Bundle::main().localizedString("AddMediaSourcePanelDefaultButton");
 }
@@ -70,9 +71,10 @@ QWidget* HYAddMediaOpenPanel::makeAccessoryView() {
     return view;
 }
 
-std::optional<QList<Ref<HYSource>>>
-addMediaSourcesInGroupWithIdentifier(const Ref<Show>& document, const QString& groupIdentifier, QWidget* window) {
-    HYAddMediaOpenPanel panel(*document);
+std::optional<QList<Ref<HYSource>>> addMediaSourcesInGroupWithIdentifier(const Ref<Show>& document,
+                                                                         const QString& groupIdentifier,
+                                                                         QWidget* window, const QString& mainType) {
+    HYAddMediaOpenPanel panel(*document, mainType);
     if (!panel.runModal(window) || document->documentIsClosing()) return std::nullopt;
     const bool staysInPlace = panel.selectedReferenceMode() == HYFileReferenceModeAbsolutePath;
     return DocumentSources(*document).addMediaSources(panel.URLs(), staysInPlace ? 1 : 0, groupIdentifier);

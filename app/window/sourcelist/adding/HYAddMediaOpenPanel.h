@@ -11,7 +11,8 @@ class Show;
 // Asks for media files, and whether the show refers to them or gets copies. Shown once.
 class HYAddMediaOpenPanel {
 public:
-    explicit HYAddMediaOpenPanel(const Show& document);
+    // All types can be chosen; the panel begins where files of the main one lie.
+    explicit HYAddMediaOpenPanel(const Show& document, const QString& mainType = {});
 
     // False when it was cancelled.
     bool runModal(QWidget* window);
@@ -29,7 +30,8 @@ private:
 
 // Shows the panel and adds a source for each file, to that group or to the one of its category. Answers the new
 // sources; nothing when the user cancels.
-std::optional<QList<Ref<HYSource>>>
-addMediaSourcesInGroupWithIdentifier(const Ref<Show>& document, const QString& groupIdentifier, QWidget* window);
+std::optional<QList<Ref<HYSource>>> addMediaSourcesInGroupWithIdentifier(const Ref<Show>& document,
+                                                                         const QString& groupIdentifier,
+                                                                         QWidget* window, const QString& mainType = {});
 
 } // namespace vela

@@ -4,6 +4,7 @@
 #include "app/base/uikit/controls/kit/Picker.h"
 #include "app/base/uikit/controls/panes/HYUserInfoViewController.h"
 #include "app/core/show/Show.h"
+#include "app/core/show/WhereToLook.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/core/sources/templates/HYAnimationTemplateRepository.h"
 #include "app/core/sources/templates/HYSourceTemplatesRepository.h"
@@ -32,6 +33,7 @@ const HYSourceTemplate& templateOf(const PickerItem& item) {
 
 QWidget* HYSourceTemplatesViewController::loadView() {
     picker_ = new Picker;
+    picker_->advice = whereToLookFor;
     picker_->onChoose = [this](const PickerItem& item) { instantiate(templateOf(item)); };
     picker_->onDrag = [this](const PickerItem& item) { drag(templateOf(item)); };
     picker_->onInfo = [this](const PickerItem& item, const QRect& button) { showHelp(templateOf(item), button); };
@@ -86,7 +88,9 @@ void HYSourceTemplatesViewController::instantiate(const HYSourceTemplate& source
         repository.groups.addNewSourceGroupAt(0);
         nameUndoAction(*document, "Create Source Group");
     } else if (sourceTemplate.role == Role::AddMedia) {
-        addMediaSourcesInGroupWithIdentifier(document, groupIdentifierToInsertSource, panelView_);
+        const bool isPicture = sourceTemplate.templateClass == "HYAddStillImageSourceTemplate";
+        addMediaSourcesInGroupWithIdentifier(document, groupIdentifierToInsertSource, panelView_,
+                                             isPicture ? "public.image" : "public.movie");
     } else if (const auto source = sourceTemplate.instantiateNewSource(document)) {
         source->setCreator(HYSourceOfCreation::User);
         source->setName(repository.createUniqueSourceName(source->name()));

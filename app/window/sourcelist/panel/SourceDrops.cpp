@@ -9,6 +9,7 @@
 #include "platform/data/FileTypes.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/DragHint.h"
 
 namespace vela {
 
@@ -16,6 +17,9 @@ namespace {
 
 const QString urlType = QStringLiteral("url");
 const QString suppressLargeFilesKey = QStringLiteral("HYSourceRepositoryViewControllerSuppressCopyLargeFilesWarning");
+const QString noSourceHint =
+    QStringLiteral("Films, sound and pictures can be sources. For slides, show them in their own "
+                   "program and add Window Capture, or save them as pictures.");
 constexpr unsigned copyFiles = 0, referToFiles = 1;
 
 Ref<HYSourceTemplate> draggedTemplate(const QMimeData& data) {
@@ -106,8 +110,9 @@ DragOperation SourceDrops::validateDrop(const DragInfo& info, DropPlace& place) 
     if (has(HYSourceTemplatePasteboardType)) return draggedTemplate(*info.data) ? DragGeneric : DragNone;
     if (has(HYSourcePasteboardType)) return moving;
     if (has(urlType)) return websiteTemplate() ? DragCopy : DragNone;
-    if (urlsFromPasteboard(*info.data).isEmpty()) return DragNone;
-    return operationForFiles(info.operations);
+    const bool isRefused = urlsFromPasteboard(*info.data).isEmpty();
+    showDragHint(*outline_.viewport(), info.place, isRefused && has("file") ? noSourceHint : QString());
+    return isRefused ? DragNone : operationForFiles(info.operations);
 }
 
 bool SourceDrops::validateSourceDrop(DropPlace& place) const {

@@ -2,6 +2,7 @@
 
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/base/uikit/controls/kit/Fonts.h"
+#include "app/base/uikit/values/Texts.h"
 #include "platform/ui/Images.h"
 #include "platform/ui/TextField.h"
 
@@ -55,6 +56,11 @@ void drawText(QPainter& painter, const QRect& rect, int alignment, const QString
                      painter.fontMetrics().elidedText(text, Qt::ElideRight, rect.width()));
 }
 
+bool matches(const PickerItem& item, const QString& search) {
+    return folded(item.title).contains(folded(search)) ||
+           hasWords(item.title + ' ' + item.detail + ' ' + item.words, search);
+}
+
 void drawFitted(QPainter& painter, const QRectF& place, const QIcon& image) {
     if (image.isNull()) return;
     QSizeF size = imageSize(image);
@@ -106,11 +112,11 @@ public:
 
 private:
     static void drawTexts(QPainter& painter, const QRect& rect, const PickerItem& item, bool isSelected) {
-        if (item.detail.isEmpty())
-            return drawText(painter, rect, Qt::AlignVCenter, item.title, Font::Text, Tone::Primary);
+        const QString detail = item.detail.isEmpty() && !item.isEnabled ? item.toolTip : item.detail;
+        if (detail.isEmpty()) return drawText(painter, rect, Qt::AlignVCenter, item.title, Font::Text, Tone::Primary);
         const int half = rect.height() / 2;
         drawText(painter, rect.adjusted(0, 0, 0, -half), Qt::AlignBottom, item.title, Font::Text, Tone::Primary);
-        drawText(painter, rect.adjusted(0, half + 2, 0, 0), Qt::AlignTop, item.detail, Font::Note,
+        drawText(painter, rect.adjusted(0, half + 2, 0, 0), Qt::AlignTop, detail, Font::Note,
                  isSelected ? Tone::Primary : Tone::Secondary);
     }
 
@@ -122,10 +128,6 @@ private:
 
 Picker::Picker(Rows rows, QWidget* parent)
     : QWidget(parent), rows_(rows), search_(new TextField), list_(new QListWidget), footer_(new QVBoxLayout) {
-    matches = [](const PickerItem& item, const QString& search) {
-        return std::ranges::any_of(QStringList{item.title, item.detail, item.words},
-                                   [&](const QString& text) { return text.contains(search, Qt::CaseInsensitive); });
-    };
     search_->setObjectName("search");
     search_->setPlaceholderText("Search");
     search_->setFixedHeight(searchHeight);
@@ -185,7 +187,7 @@ void Picker::filter() {
     };
     for (const PickerItem& item : items_) {
         if (item.isHeading) dropEmptyHeading();
-        if (item.isHeading || search.isEmpty() || matches(item, search)) shown_.append(item);
+        if (item.isHeading || matches(item, search)) shown_.append(item);
     }
     dropEmptyHeading();
     for (const PickerItem& item : shown_) (new QListWidgetItem(item.title, list_))->setToolTip(item.toolTip);
@@ -195,11 +197,9 @@ void Picker::filter() {
 // Return then takes what is called so, before what has the text somewhere in its name, or only in its description.
 void Picker::selectBestMatch(const QString& search) {
     const auto distance = [&](const PickerItem& item) {
-        const QString& title = item.title;
-        const bool isAtAnEnd =
-            title.startsWith(search, Qt::CaseInsensitive) || title.endsWith(search, Qt::CaseInsensitive);
-        const bool isInside = title.contains(search, Qt::CaseInsensitive);
-        return std::pair(isAtAnEnd ? 0 : isInside ? 1 : 2, title.size()); // the shorter says less besides
+        const QString title = folded(item.title), text = folded(search);
+        const int place = title.startsWith(text) ? 0 : title.endsWith(text) ? 1 : title.contains(text) ? 2 : 3;
+        return std::pair(place, title.size()); // the shorter says less besides
     };
     int best = -1;
     for (int row = 0; row < shown_.size(); ++row)
@@ -259,9 +259,13 @@ void Picker::drag(const QPoint& point) {
 bool Picker::eventFilter(QObject*, QEvent* event) {
     const QEvent::Type type = event->type();
     if (type == QEvent::Paint && shown_.isEmpty() && !search_->text().isEmpty()) {
+        const QString advised = advice ? advice(search_->text()) : QString();
         QPainter painter(list_->viewport());
-        drawText(painter, list_->viewport()->rect().adjusted(0, 8, 0, 0), Qt::AlignTop | Qt::AlignHCenter,
-                 "Nothing found", Font::Text, Tone::Secondary);
+        painter.setFont(themeFont(Font::Text));
+        painter.setPen(textColor(Tone::Secondary));
+        painter.drawText(list_->viewport()->rect().adjusted(16, 8, -16, 0),
+                         Qt::AlignTop | Qt::AlignHCenter | Qt::TextWordWrap,
+                         advised.isEmpty() ? "Nothing found" : advised);
     }
     if (type != QEvent::MouseMove && type != QEvent::MouseButtonPress && type != QEvent::MouseButtonRelease &&
         type != QEvent::MouseButtonDblClick)
@@ -288,7 +292,7 @@ void Picker::addFooter(QWidget* widget) {
 QSize Picker::sizeHint() const {
     int height = searchHeight + 24 + footer_->sizeHint().height();
     for (const PickerItem& item : items_) height += heightOf(item, rows_);
-    return {rows_ == Rows::Icons ? 280 : 360, std::min(height, mostHeight)};
+    return {360, std::min(height, mostHeight)};
 }
 
 void Picker::showEvent(QShowEvent*) {

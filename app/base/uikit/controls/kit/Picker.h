@@ -18,7 +18,7 @@ struct PickerItem {
     QIcon image;
     QVariant value; // the owner's
     bool isHeading = false, isEnabled = true;
-    QString toolTip;
+    QString toolTip;                // of a disabled row without a second line also that: why it is disabled
     QString words;                  // never shown: what else somebody may search it by
     bool hasInfo = false;           // an info button shows while the row is selected
     std::optional<bool> isFavorite; // a star, for what can be a favourite
@@ -49,8 +49,8 @@ public:
     QListWidget* list() const { return list_; }
     void addFooter(QWidget* widget);
 
-    // By default the title, the second line or the words contain the text, in any case.
-    std::function<bool(const PickerItem&, const QString& search)> matches;
+    // What to say to somebody who looks here in vain; "Nothing found" without an answer.
+    std::function<QString(const QString& search)> advice;
     std::function<void(const PickerItem&)> onChoose, onFavorite, onPackage;
     // The user pulls an enabled row away; the handler runs the drag.
     std::function<void(const PickerItem&)> onDrag;

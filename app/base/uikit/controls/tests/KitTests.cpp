@@ -145,6 +145,22 @@ TEST_F(Kit, APickerSearchesStepsAndChooses) {
     EXPECT_EQ(heard, QStringList({"Screen Capture", "info", "Camera"}));
 }
 
+TEST_F(Kit, APickerIsSearchedByTheWordsOfItsUsers) {
+    Picker picker;
+    picker.setItems({{.title = "Audio", .words = "microphone"},
+                     {.title = "Social Media"},
+                     {.title = "Media Playlist", .words = "songs"},
+                     {.title = "Fullscreen", .words = "display second"},
+                     {.title = "Café", .words = "crop"}});
+    const std::pair<QString, QString> cases[] = {
+        {"crop", "Café"},         {"media", "Media Playlist"},  {"cafe", "Café"},
+        {"screen", "Fullscreen"}, {"second dis", "Fullscreen"}, {"songs display", ""}};
+    for (const auto& [search, best] : cases) {
+        picker.searchField()->setText(search);
+        EXPECT_EQ(picker.shownItems().value(picker.selectedRow()).title, best) << search.toStdString();
+    }
+}
+
 TEST_F(Kit, AWarningRowGrowsWithItsText) {
     Card card;
     auto* warning = new WarningRow;
