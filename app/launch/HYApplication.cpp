@@ -117,6 +117,13 @@ void bringToFront() {
     window->activateWindow();
 }
 
+// Names and messages come from anybody, and show what they say. A text that is meant to be formatted begins with
+// "<qt>".
+void keepToolTipPlain(QWidget& widget) {
+    const QString text = widget.toolTip();
+    if (Qt::mightBeRichText(text) && !text.startsWith("<qt>")) widget.setToolTip("<qt>" + text.toHtmlEscaped());
+}
+
 } // namespace
 
 HYApplication::HYApplication(int& argc, char** argv)
@@ -154,6 +161,7 @@ bool HYApplication::notify(QObject* receiver, QEvent* event) {
         const QEvent::Type type = event->type();
         if (type == QEvent::MouseButtonPress && receiver->isWidgetType())
             endTypingBeside(static_cast<QWidget*>(receiver));
+        if (type == QEvent::ToolTip && receiver->isWidgetType()) keepToolTipPlain(*static_cast<QWidget*>(receiver));
         if (type == QEvent::KeyRelease && receiver->isWindowType())
             heldKeys.noteRelease(*static_cast<QKeyEvent*>(event));
         // The window system gives a key to the window, which passes it to the focused view and its owners. One that is

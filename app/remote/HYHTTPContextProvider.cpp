@@ -20,8 +20,8 @@ using Provider = HYHTTPContextProvider;
 
 namespace {
 
-// The numbers that a show had before it was saved as another one. Scripts and surfaces hold addresses with them, so
-// they are answered until the show closes.
+// The numbers that an open show had before it was saved as another one. Scripts and surfaces hold addresses with them,
+// so they are answered until the show closes.
 class FormerIdentifiers : public ShowAttachment {
 public:
     using ShowAttachment::ShowAttachment;
@@ -34,6 +34,7 @@ public:
 protected:
     void setup() override {
         token_ = show()->observe(this, "uniqueIdentifier", Old | New, [this](const Change& change) {
+            if (!Provider::documents().contains(std::static_pointer_cast<HYDocument>(show()))) return;
             std::lock_guard lock(mutex_);
             all_.append(change.oldValue.toString());
         });

@@ -138,6 +138,16 @@ void HYHTTPServer::updateBaseIP() {
     if (const QString address = addressOfDefaultRoute(); address != baseIP()) baseIP = address;
 }
 
+QStringList HYHTTPServer::otherAddresses() const {
+    QStringList found;
+    for (const NetworkInterface& each : networkInterfaces())
+        for (const auto& address : each.addresses)
+            if (each.isUp && (each.kind == NetworkInterface::Wifi || each.kind == NetworkInterface::Ethernet) &&
+                !address.isIPv6 && address.text != baseIP())
+                found.append(QStringLiteral("http://%1:%2").arg(address.text).arg(server_->port()));
+    return server_->port() == 0 ? QStringList() : found;
+}
+
 QUrl HYHTTPServer::baseURLUsingIPAddress(bool usingIPAddress) const {
     if (server_->port() == 0) return {};
     return QStringLiteral("http://%1:%2/")

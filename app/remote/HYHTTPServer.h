@@ -39,6 +39,8 @@ public:
     // Empty while it is stopped.
     QUrl baseURL() const { return baseURLUsingIPAddress(false); }
     QUrl baseURLUsingIPAddress(bool usingIPAddress) const;
+    // Where it answers in the further networks of this machine.
+    QStringList otherAddresses() const;
     QUrl baseURLForDocument(const HYDocument& document, bool usingIPAddress) const;
     // For a code that a phone scans: brings the password along, and the web remote takes it out of the address at once.
     static QUrl withPassword(const QUrl& url);

@@ -12,11 +12,25 @@
 #include "app/window/outputlist/HYOutputDestinationStackTableViewController.h"
 #include "app/window/previews/HYPreviewPanelController.h"
 #include "app/window/sourcelist/HYSourceRepositoryViewController.h"
+#include "platform/object/NotificationCenter.h"
 #include "platform/ui/Menu.h"
+
+#include <QApplication>
+#include <QPointer>
+#include <QToolTip>
 
 namespace vela {
 
 namespace {
+
+// An answer to what the operator has just asked for. It goes by itself, and neither keys nor clicks wait for it.
+void tellOverWindow(const QString& text) {
+    const QPointer<QWidget> window = QApplication::activeWindow();
+    if (!window) return;
+    Queue::main().async([=] { // behind the click or key itself, which would end it
+        if (window) QToolTip::showText(window->mapToGlobal(QPoint(window->width() / 3, 70)), text, window, {}, 6000);
+    });
+}
 
 const MenuEntry entries[] = {
     {"Show", 10, "Show Settings…", "showShowSettings:", "Ctrl+I"},
@@ -154,7 +168,14 @@ void DocumentMenus::addUndoActions() {
         addAction(
             action,
             [=](auto&) {
-                if (const auto undo = manager()) (*undo.*run)();
+                const auto undo = manager();
+                if (!undo) return;
+                const Token passedOver = NotificationCenter::shared().observe(
+                    this, UndoManagerDidPassOverNotification, undo.get(), [](Notification& step) {
+                        tellOverWindow(QStringLiteral("“%1” stays as it is: it was changed by remote control since.")
+                                           .arg(step.userInfo.value(UndoManagerStepNameKey).toString()));
+                    });
+                (*undo.*run)();
             },
             [=](MenuItem& item) {
                 const auto undo = manager();

@@ -43,7 +43,7 @@ bool isOwnAddress(const QString& text) {
     return false;
 }
 
-QString clientAt(const QString& peerAddress) {
+QString networkOf(const QString& peerAddress) {
     auto address = addressFrom(peerAddress);
     if (!address) return peerAddress;
     if (IN6_IS_ADDR_LOOPBACK(&*address) || peerAddress.startsWith(u"127.")) return {};
@@ -51,6 +51,15 @@ QString clientAt(const QString& peerAddress) {
     std::fill(address->s6_addr + 8, address->s6_addr + 16, 0);
     char text[INET6_ADDRSTRLEN] = "";
     return QString::fromLatin1(inet_ntop(AF_INET6, &*address, text, sizeof text));
+}
+
+QString clientAt(const QString& peerAddress) {
+    const QString network = networkOf(peerAddress);
+    if (network.isEmpty()) return {};
+    for (const NetworkInterface& each : networkInterfaces())
+        for (const auto& own : each.addresses)
+            if (networkOf(own.text) == network) return peerAddress;
+    return network;
 }
 
 bool isThisMachine(QString host) {

@@ -10,8 +10,10 @@ bool isOwnAddress(const QString& address);
 // others may know more names of it.
 bool isThisMachine(QString host);
 
-// Names the machine behind the address of a peer: one has as many IPv6 addresses as it likes, but the first half of
+// Names who is behind the address of a peer. One machine has as many IPv6 addresses as it likes, but the first half of
 // them is its network's. Empty for this machine.
+QString networkOf(const QString& peerAddress);
+// Likewise, but machines of our own networks are told apart.
 QString clientAt(const QString& peerAddress);
 
 } // namespace vela

@@ -14,15 +14,23 @@ namespace vela {
 struct UndoManager::Action {
     Weak<Object> target;
     Handler handler;
-    QString keyPath; // of the value that is written back, else empty
+    QString subject; // of a value that is written back its key path
+    Overtaking overtaking = {};
+
+    bool isOvertakenBy(const Action& change) const {
+        return isSameObject(target, change.target) &&
+               (overtaking ? overtaking(change.subject) : subject == change.subject);
+    }
 };
 
 struct UndoManager::Step {
     QString name;
     std::vector<Action> actions;
+    bool isFromElsewhere = false, isOvertaken = false;
 
     bool isAlive() const {
-        return std::any_of(actions.begin(), actions.end(), [](const Action& a) { return !a.target.expired(); });
+        return isOvertaken ||
+               std::any_of(actions.begin(), actions.end(), [](const Action& a) { return !a.target.expired(); });
     }
 };
 
@@ -32,8 +40,9 @@ struct UndoManager::State {
 
     std::recursive_mutex mutex;
     Steps undo, redo;
-    Step open;    // gathers what is registered
-    Step running; // what is still to be taken back by the present undo or redo
+    Step open;     // gathers what is registered
+    Step running;  // what is still to be taken back by the present undo or redo
+    Step deletion; // gathers what is deleted from elsewhere
     std::atomic<int> level = 0;
     bool hasTurn = false;    // the outermost open group is that of the turn,
     bool turnIsOver = false; // which ended while a group inside it was open
@@ -55,8 +64,16 @@ struct UndoManager::State {
         return taken;
     }
     Steps dropOldest() {
-        const bool tooMany = levelsOfUndo > 0 && undo.size() > size_t(levelsOfUndo);
-        return takeOut(undo, 0, tooMany ? undo.size() - levelsOfUndo : 0);
+        Steps dropped;
+        for (const bool isFromElsewhere : {false, true}) {
+            const auto counts = [=](const Step& step) { return step.isFromElsewhere == isFromElsewhere; };
+            for (auto tooMany = std::ranges::count_if(undo, counts) - levelsOfUndo; levelsOfUndo > 0 && tooMany > 0;
+                 --tooMany) {
+                const size_t oldest = std::ranges::find_if(undo, counts) - undo.begin();
+                std::ranges::move(takeOut(undo, oldest, oldest + 1), std::back_inserter(dropped));
+            }
+        }
+        return dropped;
     }
 };
 
@@ -88,20 +105,23 @@ std::recursive_mutex& UndoManager::lock() const {
     return state_->mutex;
 }
 
+static thread_local ChangesFromElsewhere* elsewhere = nullptr;
+
 void UndoManager::post(const QString& name) {
     NotificationCenter::shared().post(name, this);
 }
 
 // ---- Registering
 
-void UndoManager::registerUndo(const Ref<Object>& target, Handler handler) {
-    add({target, std::move(handler), {}});
+void UndoManager::registerUndo(const Ref<Object>& target, Handler handler, const QString& subject,
+                               Overtaking overtaking) {
+    add({target, std::move(handler), subject, std::move(overtaking)});
 }
 
 void UndoManager::registerUndoOfValue(const Ref<Object>& target, const QString& keyPath, const QVariant& value) {
     std::lock_guard guard(lock());
     for (const Action& action : state_->open.actions)
-        if (action.keyPath == keyPath && isSameObject(action.target, target)) return;
+        if (!elsewhere && action.subject == keyPath && isSameObject(action.target, target)) return;
     add({target,
          [this, keyPath, value](Object& object) {
              const QVariant now = object.valueForKeyPath(keyPath);
@@ -118,7 +138,12 @@ void UndoManager::add(Action action) {
     std::lock_guard guard(lock());
     auto& s = *state_;
     if (s.disabled > 0 || action.target.expired()) return;
+    if (elsewhere && s.isRecording()) {
+        if (elsewhere->deletions_.get() == this) return s.deletion.actions.push_back(std::move(action));
+        return void(dropped = overtake(action));
+    }
     openTurn();
+    s.open.isOvertaken = false;
     s.open.actions.push_back(std::move(action));
     if (s.isRecording()) {
         std::swap(dropped, s.redo);
@@ -130,7 +155,9 @@ void UndoManager::add(Action action) {
 void UndoManager::setActionName(const QString& name) {
     std::lock_guard guard(lock());
     auto& s = *state_;
-    if (s.level > 0)
+    if (elsewhere && s.isRecording()) {
+        if (elsewhere->deletions_.get() == this) s.deletion.name = name;
+    } else if (s.level > 0)
         s.open.name = name;
     else if (!s.undo.empty() && s.undo.back().name.isEmpty())
         s.undo.back().name = name;
@@ -149,6 +176,51 @@ void UndoManager::enableUndoRegistration() {
 bool UndoManager::isUndoRegistrationEnabled() const {
     std::lock_guard guard(lock());
     return state_->disabled == 0;
+}
+
+// ---- From elsewhere
+
+std::vector<UndoManager::Step> UndoManager::overtake(const Action& change) {
+    if (change.subject.isEmpty()) return {};
+    std::vector<Step> dropped(1);
+    auto& s = *state_;
+    const auto leave = [&](Step& step) {
+        const auto overtaken = std::ranges::stable_partition(
+            step.actions, [&](const Action& action) { return !action.isOvertakenBy(change); });
+        if (overtaken.empty()) return;
+        std::ranges::move(overtaken, std::back_inserter(dropped.front().actions));
+        step.actions.erase(overtaken.begin(), overtaken.end());
+        step.isOvertaken = step.actions.empty();
+    };
+    std::ranges::for_each(s.undo, leave);
+    std::ranges::for_each(s.redo, leave);
+    leave(s.open);
+    return dropped;
+}
+
+void UndoManager::keepDeletion() {
+    State::Steps dropped;
+    std::lock_guard guard(lock());
+    auto& s = *state_;
+    Step step = std::exchange(s.deletion, {});
+    if (step.actions.empty()) return;
+    if (!step.name.isEmpty()) step.name += QStringLiteral(" (Remote)");
+    step.isFromElsewhere = true;
+    s.undo.push_back(std::move(step));
+    dropped = s.dropOldest();
+    post(UndoManagerDidCloseUndoGroupNotification);
+}
+
+ChangesFromElsewhere::ChangesFromElsewhere(const Ref<UndoManager>& deletions)
+    : deletions_(deletions), outer_(std::exchange(elsewhere, this)) {}
+
+bool ChangesFromElsewhere::areHere() {
+    return elsewhere;
+}
+
+ChangesFromElsewhere::~ChangesFromElsewhere() {
+    elsewhere = outer_;
+    if (deletions_) deletions_->keepDeletion();
 }
 
 // ---- Groups
@@ -193,7 +265,7 @@ void UndoManager::closeStep() {
     Step step = std::exchange(s.open, {});
     s.level = 0;
     s.hasTurn = s.turnIsOver = false;
-    if (step.actions.empty()) return;
+    if (step.actions.empty() && !step.isOvertaken) return;
     (s.isUndoing ? s.redo : s.undo).push_back(std::move(step));
     dropped = s.dropOldest();
     if (s.isRecording()) post(UndoManagerDidCloseUndoGroupNotification);
@@ -235,11 +307,17 @@ void UndoManager::replay(bool undoing) {
     auto* step = State::latest(steps);
     if (!step) return;
     taken = State::takeOut(steps, step - steps.data(), steps.size());
+    if (taken.front().isOvertaken) {
+        NotificationCenter::shared().post(UndoManagerDidPassOverNotification, this,
+                                          {{UndoManagerStepNameKey, taken.front().name}});
+        return;
+    }
     s.running = std::move(taken.front());
 
     // What the actions register becomes the step of the way back.
     (undoing ? s.isUndoing : s.isRedoing) = true;
     s.open.name = s.running.name;
+    s.open.isFromElsewhere = s.running.isFromElsewhere;
     s.level = 1;
     s.hasTurn = true;
     FirstException thrown;

@@ -1,6 +1,7 @@
 // The web remote. The address says which page is shown: #/, #/documents/SHOW or #/documents/SHOW/SURFACE.
 import {Connection} from './data/Connection.js';
 import {showPath} from './data/Mirror.js';
+import {read} from './data/api.js';
 import {Surface} from './data/Surface.js';
 import {servePanels} from './data/panels.js';
 import {fit, h} from './views/dom.js';
@@ -26,9 +27,28 @@ function place() {
     return {showId, surfaceId, show, surface: show && surfaceId ? Surface.find(connection, show, surfaceId) : null};
 }
 
+// A show that was saved as another has a new number. The server still knows it by the old one, which the address has.
+let lookedFor = null, missing = null;
+async function find(showId) {
+    if (lookedFor === showId) return;
+    lookedFor = showId;
+    const now = (await read(showPath(showId)).catch(() => null))?.data.id;
+    lookedFor = null;
+    const here = place();
+    if (here.showId !== showId || here.show) return;
+    if (now && now !== showId) return location.replace(linkTo(...[now, here.surfaceId].filter(Boolean)));
+    missing = showId;
+    draw();
+}
+
 function page({showId, surfaceId, show, surface}) {
     if (!connection.isOpen && !connection.mirror.shows.length) return waitingPage();
     if (!showId) return showsPage(connection);
+    if (!show && missing !== showId) {
+        if (connection.isOpen) find(showId);
+        return waitingPage();
+    }
+    if (show) missing = null;
     if (!show) return missingPage('This show is not open.', linkTo(), 'All Shows');
     if (!surfaceId) return showPage(connection, show);
     if (!surface) return missingPage('This show has no such surface.', linkTo(show.id), 'Back to the Show');
@@ -41,11 +61,34 @@ function draw() {
     const {state, reason, notice} = connection, here = place();
     document.title = [here.surface?.title, here.show?.attributes.name, 'velaCast'].filter(Boolean).join(' – ');
     fit(document.getElementById('app'), state === 'locked' ? [passwordPage(connection)] : [
-        state === 'lost' && h('p.warning', {role: 'alert'}, icon('Warning'), `${reason || 'No connection to velaCast.'} Trying again…`),
         h('fieldset.page', {disabled: !connection.isOpen}, page(here)),
+        state === 'lost' && h('p.warning.lost', {role: 'alert'}, icon('Warning'), `${reason || 'No connection to velaCast.'} Trying again…`),
         notice && h('p.warning.notice', {role: 'alert', onclick: () => connection.tell('')}, icon('Warning'), notice),
     ]);
+    noteMoves();
 }
+
+// A finger is slow: right after rows have moved, or the buttons work again, a tap may be meant for a neighbour.
+const REACTION_TIME = 500;
+const places = new WeakMap();
+let movedAt = -Infinity, wasOpen = false;
+
+function noteMoves() {
+    if (connection.isOpen && !wasOpen) movedAt = performance.now();
+    wasOpen = connection.isOpen;
+    for (const each of document.querySelectorAll('.row, .grid:not([data-editing]) .key')) {
+        const place = `${each.offsetLeft} ${each.offsetTop}`;
+        if ((places.get(each) ?? place) !== place) movedAt = performance.now();
+        places.set(each, place);
+    }
+}
+
+addEventListener('click', event => {
+    const isTap = event.detail > 0 && !event.target.closest('dialog');
+    if (!isTap || performance.now() - movedAt >= REACTION_TIME) return;
+    event.stopImmediatePropagation();
+    event.preventDefault();
+}, true);
 
 function changed() {
     tellPanels();

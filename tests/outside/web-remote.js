@@ -84,7 +84,8 @@ class User {
         return this.page.locator('.key', {hasText: text});
     }
 
-    press(what) {
+    async press(what) {
+        await this.page.waitForTimeout(600); // nobody is faster, and the page takes it for a mistake
         const control = typeof what === 'string' ? this.button(what) : what;
         return this.device === 'phone' ? control.tap() : control.click();
     }

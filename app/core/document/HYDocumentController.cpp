@@ -188,6 +188,11 @@ void HYDocumentController::cancelLoading() {
 void HYDocumentController::run(const Ref<HYDocument>& document, bool display) {
     requireMainThread();
     reportOpened(*document, documents.size());
+    // A copy that was made in the file manager has the number of its original, by which remote control finds that one.
+    const auto hasItsNumber = [number = document->uniqueIdentifier()](const Ref<HYDocument>& other) {
+        return other->uniqueIdentifier() == number;
+    };
+    if (std::ranges::any_of(documents(), hasItsNumber)) document->uniqueIdentifier = Show::newUniqueIdentifier();
     addDocument(document);
     document->activate();
     if (display) document->showWindows();
@@ -267,7 +272,6 @@ void HYDocumentController::loadOnce(const QUrl& url, Read read, std::function<vo
     load(openingTitle(url), std::move(read), std::move(adopt),
          [this, path, completion](const Ref<HYDocument>& document, bool, const Error& error) {
              const auto others = alsoWaiting_.take(path);
-             if (document) warnOfSameIdentifier(*document);
              completion(document, false, error);
              for (const Completion& other : others) other(document, document != nullptr, error);
          });
@@ -342,17 +346,6 @@ void HYDocumentController::openRecoveryCopy(const RecoveryCopy& copy) {
             if (answer == Alert::SecondButton) takePlace();
         });
     }
-}
-
-void HYDocumentController::warnOfSameIdentifier(const HYDocument& document) const {
-    const auto isTwin = [&](const Ref<HYDocument>& other) {
-        return other.get() != &document && other->uniqueIdentifier() == document.uniqueIdentifier();
-    };
-    if (std::ranges::none_of(documents(), isTwin)) return;
-    Alert("velaCast will open the document, but there may be a problem.",
-          "Another document with the same internal ID is already open. This can cause issues with Remote Control "
-          "Surfaces addressing the correct document.")
-        .beginSheet(nullptr, [](int, bool) {});
 }
 
 void HYDocumentController::revertDocument(const Ref<HYDocument>& document, Completion completion) {

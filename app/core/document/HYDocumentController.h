@@ -82,7 +82,6 @@ private:
     void replace(const Ref<HYDocument>& document, Read read, Completion completion);
     // The completion also serves those who ask for the same package while it is read.
     void loadOnce(const QUrl& url, Read read, std::function<void(const Ref<HYDocument>&)> adopt, Completion completion);
-    void warnOfSameIdentifier(const HYDocument& document) const;
     void setRecentDocuments(const QStringList& paths);
 
     struct Load;

@@ -119,10 +119,11 @@ bool HYVideoLayerSetting::renderAtTime(Canvas& canvas, double time, double frame
     return !isCleanedUp_ && HYProtocolRenderer::renderAtTime(canvas, time, frameDuration, arguments);
 }
 
-void HYVideoLayerSetting::registerUndo(std::function<void(HYVideoLayerSetting&)> action, const char* actionName) const {
+void HYVideoLayerSetting::registerUndo(std::function<void(HYVideoLayerSetting&)> action, const char* actionName,
+                                       const QString& inputKey) const {
     const auto owner = layer();
     if (const auto stack = owner ? owner->stack() : nullptr)
-        stack->registerUndoWithLayerSetting(*this, std::move(action), actionName);
+        stack->registerUndoWithLayerSetting(*this, std::move(action), actionName, inputKey);
 }
 
 // ---- Storing
@@ -360,7 +361,7 @@ bool HYVideoLayerSetting::setSource(const Ref<RenderedSource>& source, const QSt
     owner->layerSettingDidChangeSource(*this, key);
     registerUndo([key, identifier = before ? before->identifier() : unmadeBefore](
                      HYVideoLayerSetting& found) { found.restoreSource(identifier, key); },
-                 "Change Source");
+                 "Change Source", key);
     beginWithSoundOf(source, *owner);
     return true;
 }
@@ -387,7 +388,7 @@ void HYVideoLayerSetting::restoreSource(const QString& identifier, const QString
 void HYVideoLayerSetting::setFileReference(const Ref<HYFileReference>& file, const QString& key) {
     if (const auto before = fileReferenceForInputKey(key); before != file)
         registerUndo([key, before](HYVideoLayerSetting& found) { found.setFileReference(before, key); },
-                     "UndoActionSettingValueChange");
+                     "UndoActionSettingValueChange", key);
     valueUndo_->withoutRecording(key, [&] { HYProtocolRenderer::setFileReference(file, key); });
 }
 

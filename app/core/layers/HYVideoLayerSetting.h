@@ -74,7 +74,8 @@ public:
     QVariantMap dictionaryRepresentation() const;
 
     // For what is in a layer of a show; all else is not recorded.
-    void registerUndo(std::function<void(HYVideoLayerSetting&)> action, const char* actionName) const;
+    void registerUndo(std::function<void(HYVideoLayerSetting&)> action, const char* actionName,
+                      const QString& inputKey = {}) const;
 
     bool hasKey(const QString& key) const override;
     QVariant valueForUndefinedKey(const QString& key) const override;

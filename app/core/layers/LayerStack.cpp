@@ -186,8 +186,16 @@ void LayerStack::insertLayers(const QMap<int, Layer>& layersByIndex) {
     if (layersByIndex.isEmpty()) return;
     if (const auto show = show_.lock())
         for (const Layer& layer : layersByIndex) dropHotKeysInUse(*layer, *show);
-    const QList<int> indexes = add(layersByIndex);
-    registerUndo([indexes](LayerStack& stack) { stack.removeLayers(indexes); }, "UndoActionInsertLayers");
+    add(layersByIndex);
+    QStringList identifiers;
+    for (const Layer& layer : layersByIndex) identifiers.append(layer->identifier());
+    registerUndo(
+        [identifiers](LayerStack& stack) {
+            QList<int> indexes;
+            for (const QString& identifier : identifiers) indexes.append(stack.indexOf(identifier));
+            stack.removeLayers(indexes);
+        },
+        "UndoActionInsertLayers");
 }
 
 QList<LayerStack::Layer> LayerStack::insertDriedLayers(const QMap<int, QVariantMap>& dictionariesByIndex) {
@@ -278,8 +286,11 @@ void LayerStack::rearrangeLayers(int oldIndex, int newIndex) {
     publish(false);
     lock.unlock();
     NotificationCenter::shared().post(HYDocumentDidReorderLayersNotification, show_.lock().get());
-    registerUndo([back](LayerStack& stack) { stack.rearrangeLayers(back->first, back->second); },
-                 "UndoActionRearrangeLayers");
+    registerUndo(
+        [identifier = layers()[back->first]->identifier(), place = back->second](LayerStack& stack) {
+            stack.rearrangeLayers(stack.indexOf(identifier), std::min(place, int(stack.layers().size())));
+        },
+        "UndoActionRearrangeLayers");
 }
 
 void LayerStack::post(const QString& name, const QList<Layer>& layers) const {
@@ -406,27 +417,32 @@ bool LayerStack::isUnmade(const QString& layerIdentifier) const {
 
 // ---- Undo
 
-void LayerStack::registerUndo(std::function<void(LayerStack&)> action, const char* actionName) {
+// Layers that came or went from elsewhere since may have moved the others.
+int LayerStack::indexOf(const QString& identifier) const {
+    return int(layers().indexOf(layerForIdentifier(identifier)));
+}
+
+void LayerStack::registerUndo(std::function<void(LayerStack&)> action, const char* actionName, const QString& subject) {
     const auto show = show_.lock();
     const auto manager = show ? show->undoManager() : nullptr;
     if (!manager) return;
-    manager->registerUndo(refOf(this), std::move(action));
+    manager->registerUndo(refOf(this), std::move(action), subject);
     if (actionName) setActionName(actionName);
 }
 
 void LayerStack::registerUndoWithLayer(const HYVideoLayer& layer, std::function<void(HYVideoLayer&)> action,
-                                       const char* actionName) {
+                                       const char* actionName, const QString& subject) {
     if (layer.stack().get() != this) return;
     registerUndo(
         [identifier = layer.identifier(), action = std::move(action)](LayerStack& stack) {
             if (const Layer found = stack.layerForIdentifier(identifier)) action(*found);
         },
-        actionName);
+        actionName, layer.identifier() + '/' + QString(actionName) + subject);
 }
 
 void LayerStack::registerUndoWithLayerSetting(const HYVideoLayerSetting& setting,
-                                              std::function<void(HYVideoLayerSetting&)> action,
-                                              const char* actionName) {
+                                              std::function<void(HYVideoLayerSetting&)> action, const char* actionName,
+                                              const QString& inputKey) {
     const Layer layer = setting.layer();
     if (!layer || layer->settingWithIdentifier(setting.identifier()).get() != &setting) return;
     registerUndoWithLayer(
@@ -434,7 +450,7 @@ void LayerStack::registerUndoWithLayerSetting(const HYVideoLayerSetting& setting
         [identifier = setting.identifier(), action = std::move(action)](HYVideoLayer& owner) {
             if (const auto found = owner.settingWithIdentifier(identifier)) action(*found);
         },
-        actionName);
+        actionName, setting.identifier() + '/' + inputKey);
 }
 
 // A step that is undone or redone keeps its name.

@@ -92,10 +92,10 @@ public:
     // The action gets whichever has that identifier when it runs, if there is one. The name is a key of the string
     // table "Layers".
     void registerUndoWithLayer(const HYVideoLayer& layer, std::function<void(HYVideoLayer&)> action,
-                               const char* actionName = nullptr);
+                               const char* actionName = nullptr, const QString& subject = {});
     void registerUndoWithLayerSetting(const HYVideoLayerSetting& setting,
-                                      std::function<void(HYVideoLayerSetting&)> action,
-                                      const char* actionName = nullptr);
+                                      std::function<void(HYVideoLayerSetting&)> action, const char* actionName,
+                                      const QString& inputKey);
     void setActionName(const char* actionName);
     void layerDidChangeLiveState();
     void sourceUsesDidChange();
@@ -107,7 +107,8 @@ protected:
     void setup() override;
 
 private:
-    void registerUndo(std::function<void(LayerStack&)> action, const char* actionName);
+    int indexOf(const QString& identifier) const;
+    void registerUndo(std::function<void(LayerStack&)> action, const char* actionName, const QString& subject = {});
     QList<int> add(const QMap<int, Layer>& layersByIndex);
     void takeOut(const QList<Layer>& removed);
     void publish(bool withSources);

@@ -44,16 +44,17 @@ void ValueUndoRecorder::didEdit(HYVideoLayer& layer, const QString& key, const Q
     const auto show = layer.document();
     if (!stack || !show || !layer.settings().contains(setting)) return;
     const auto exchange = [stack = Weak<LayerStack>(stack), layerID = layer.identifier(),
-                           settingID = setting->identifier()](const QString& key, const QVariant& value) {
+                           settingID = setting->identifier()](const QString& thing, const QVariant& value) {
         const auto owner = stack.lock();
         const auto layer = owner ? owner->layerForIdentifier(layerID) : nullptr;
         const auto found = layer ? layer->settingWithIdentifier(settingID) : nullptr;
         if (!found) return value;
+        const QString key = thing.sliced(settingID.size() + 1);
         const QVariant had = found->valueForInputKey(key);
         found->valueUndo()->withoutRecording(key, [&] { found->setValue(value, key); });
         return had;
     };
-    steps_.didEdit(show->undo, key, before, exchange,
+    steps_.didEdit(show->undo, setting->identifier() + '/' + key, before, exchange,
                    Bundle::main().localizedString("UndoActionSettingValueChange", {}, "Layers"));
 }
 

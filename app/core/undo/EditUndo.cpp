@@ -14,10 +14,13 @@ void EditUndo::registerStep(DocumentUndo& undo, const std::shared_ptr<Step>& ste
                             const QString& actionName) {
     const auto manager = undo.undoManager();
     if (!manager) return;
-    manager->registerUndo(refOf(&undo), [=](DocumentUndo& same) {
+    const auto takeBack = [=](DocumentUndo& same) {
         auto had = std::exchange(step->states, {});
         for (auto [thing, state] : had.asKeyValueRange()) state = exchange(thing, state);
         registerStep(same, std::make_shared<Step>(Step{std::move(had)}), exchange, actionName);
+    };
+    manager->registerUndo(refOf(&undo), takeBack, step->states.keys().value(0), [step](const QString& changedThing) {
+        return step->states.remove(changedThing) > 0 && step->states.isEmpty();
     });
     manager->setActionName(actionName);
 }
@@ -26,16 +29,19 @@ void EditUndo::didEdit(const Ref<DocumentUndo>& undo, const QString& thing, cons
                        const Exchange& exchange, const QString& actionName) {
     requireMainThread();
     if (!undo->undoManager()) return finishStep();
+    const bool isFromElsewhere = ChangesFromElsewhere::areHere();
     const bool goesOn = step_ && !step_->isSaved && !step_->states.isEmpty() && !sinceEdit_.hasExpired(pause_);
     sinceEdit_.start();
-    if (!goesOn) {
-        step_ = std::make_shared<Step>();
-        registerStep(*undo, step_, exchange, actionName);
-        saves_ = undo->isEdited.observe(undo.get(), [step = std::weak_ptr(step_)](bool isEdited) {
-            if (const auto same = step.lock(); same && !isEdited) same->isSaved = true;
-        });
+    if (goesOn && !isFromElsewhere) {
+        if (!step_->states.contains(thing)) step_->states.insert(thing, before);
+        return;
     }
-    if (!step_->states.contains(thing)) step_->states.insert(thing, before);
+    step_ = std::make_shared<Step>(Step{{{thing, before}}});
+    registerStep(*undo, step_, exchange, actionName);
+    if (isFromElsewhere) return finishStep();
+    saves_ = undo->isEdited.observe(undo.get(), [step = std::weak_ptr(step_)](bool isEdited) {
+        if (const auto same = step.lock(); same && !isEdited) same->isSaved = true;
+    });
 }
 
 } // namespace vela

@@ -17,7 +17,7 @@ public:
     explicit EditUndo(int pause) : pause_(pause) {}
 
     // Gives a thing a state, and answers the one that it had. It finds the thing anew each time, since that may have
-    // been deleted and come back.
+    // been deleted and come back. No two things of a show have the same name.
     using Exchange = std::function<QVariant(const QString& thing, const QVariant& state)>;
 
     // Right after the edit of the thing of that name, which had the state `before`.

@@ -1,10 +1,10 @@
 #include "app/remote/api/ApiRequest.h"
 
 #include "app/core/document/HYDocument.h"
+#include "app/core/undo/HYUndoManager.h"
 #include "app/remote/api/ApiSelection.h"
 #include "app/remote/api/ApiType.h"
 #include "app/remote/api/ChangeEvents.h"
-#include "app/remote/api/RemoteUndoStep.h"
 #include "platform/data/Json.h"
 #include "platform/data/Values.h"
 #include "platform/object/Try.h"
@@ -110,7 +110,8 @@ private:
         if (target_.kind == Target::Action) return act(object);
         if (body_) return update(object);
         if (exchange_.request.method != "DELETE") return outcomeOf(object);
-        const RemoteUndoStep step(object.document());
+        const auto show = object.document();
+        const ChangesFromElsewhere canBeBroughtBack(show ? show->undoManager() : nullptr);
         const Result<void> removed = target_.type->remove(object);
         return removed ? Result<Outcome>(Outcome{204}) : removed.error();
     }
@@ -124,14 +125,12 @@ private:
 
     Result<Outcome> create(const ApiObject& parent) const {
         TRY((*body_)->checkIsFor(*target_.type, {}));
-        const RemoteUndoStep step(parent.document());
         TRY(const auto created, target_.type->create(parent, (*body_)->attributes));
         return outcomeOf(parent.child(*target_.type, created.member), created.isNew ? 201 : 200);
     }
 
     Result<Outcome> update(const ApiObject& object) const {
         TRY((*body_)->checkIsFor(*target_.type, {object.id, target_.objectPath.last()}));
-        const RemoteUndoStep step(object.document());
         TRY(target_.type->update(object, (*body_)->attributes));
         ChangeEvents::shared().objectMayHaveChanged(object);
         return outcomeOf(object);
@@ -144,7 +143,6 @@ private:
         };
         const auto& holdAnswer = target_.type->holdAnswer;
         Token hold = holdAnswer && exchange_.connection ? holdAnswer(object, target_.action, release) : Token();
-        const RemoteUndoStep step(object.document());
         TRY(target_.type->actions[target_.action](object, target_.argument));
         ChangeEvents::shared().objectMayHaveChanged(object);
         if (!hold) return outcomeOf(object);

@@ -36,15 +36,15 @@ struct ApiObject : ApiMember {
     QVariantMap resource() const;
 };
 
-// A type of resource. Paths, methods, queries, errors, undo steps and change events follow from this record, which adds
+// A type of resource. Paths, methods, queries, errors and change events follow from this record, which adds
 // itself from its own file:
 //
 //     static const bool added = addApiType({.name = "devices", .notFound = "Device not found: ",
 //                                           .members = allDevices, .attributes = attributesOfDevice});
 //
 // All functions are called on the main thread. Those that are left out are methods that it doesn't have. An error is an
-// `apiError`, and then nothing may have changed. What they register for undo is one step; they name it as the window
-// would, and " (Remote)" is added.
+// `apiError`, and then nothing may have changed. What `remove` registers for undo is a step, which it names as the
+// window would.
 struct ApiType {
     using Attributes = QVariantMap;
     struct Created {

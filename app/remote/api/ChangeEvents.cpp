@@ -8,7 +8,7 @@ namespace vela {
 
 namespace {
 
-constexpr Seconds QuietTime{0.3};
+constexpr Seconds QuietTime{0.3}, HeartbeatTime{3};
 
 // Without what changes all the time, and so causes no event by itself.
 QVariantMap essence(QVariantMap resource, const ApiObject& object) {
@@ -23,7 +23,9 @@ QVariantMap essence(QVariantMap resource, const ApiObject& object) {
 void handleSocketRequest(const RemoteExchange& exchange) {
     if (!exchange.connection || !exchange.request.asksForWebSocket())
         return exchange.sendError(apiError(400, "This path takes only WebSockets."));
-    Queue::main().async([responder = *exchange.connection] { ChangeEvents::shared().addClient(responder); });
+    const bool wantsHeartbeat = exchange.request.parameter("heartbeat").has_value();
+    Queue::main().async(
+        [=, responder = *exchange.connection] { ChangeEvents::shared().addClient(responder, wantsHeartbeat); });
 }
 
 const bool added = addRemoteRoute({"/api/v1/socket", {"GET"}, handleSocketRequest});
@@ -154,15 +156,20 @@ ChangeEvents& ChangeEvents::shared() {
     return *events;
 }
 
-void ChangeEvents::addClient(const HttpResponder& responder) {
+void ChangeEvents::addClient(const HttpResponder& responder, bool wantsHeartbeat) {
     if (!root_) root_ = Watch::of({});
     const int number = ++lastClient_;
+    if (wantsHeartbeat)
+        heartbeats_[number] = Timer(Queue::main(), HeartbeatTime, [this, number] {
+            clients_[number].sendText(QByteArrayLiteral(R"({"event":"heartbeat"})"));
+        });
     clients_[number] = responder.acceptWebSocket(
         Queue::main(), {.closed = [this, number](const Error&) { removeClient(number); }}, {.messageSize = 4 << 10});
 }
 
 void ChangeEvents::removeClient(int number) {
     clients_.erase(number);
+    heartbeats_.erase(number);
     if (clients_.empty()) root_.reset();
 }
 

@@ -15,8 +15,9 @@ class ChangeEvents {
 public:
     static ChangeEvents& shared();
 
-    // All that happens after this call reaches the client.
-    void addClient(const HttpResponder& responder);
+    // All that happens after this call reaches the client. With a heartbeat it hears something every 3 s, and so knows
+    // when its way here is cut.
+    void addClient(const HttpResponder& responder, bool wantsHeartbeat);
     // For a change that observers may not hear of.
     void objectMayHaveChanged(const ApiObject& object);
 
@@ -28,6 +29,7 @@ private:
 
     const Queue queue_{QStringLiteral("ChangeEvents")};
     std::map<int, WebSocket> clients_;
+    std::map<int, Timer> heartbeats_;
     int lastClient_ = 0;
     std::shared_ptr<Watch> root_;
 };

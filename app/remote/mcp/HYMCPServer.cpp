@@ -71,8 +71,10 @@ HYMCPResponse HYMCPServer::handlePostRequest(const QByteArray& body, const Sessi
     if (method == "initialize") return initialize(id, params);
     if (!hasSession(sessionId)) {
         const MCPEnvelope stranger{id, {}};
-        return id.isValid() ? stranger.errorResponse(MCPUnknownSession, "Missing or unknown Mcp-Session-Id")
-                            : stranger.accepted();
+        if (!id.isValid()) return stranger.accepted();
+        const auto refusal = stranger.errorResponse(MCPUnknownSession, "Missing or unknown Mcp-Session-Id");
+        // After 404 a client whose session has ended with the program begins another one.
+        return {sessionId ? 404 : refusal.statusCode, refusal.body, {}};
     }
     const MCPEnvelope envelope{id, sessionId};
     return method ? dispatch(*method, params, envelope) : envelope.errorResponse(MCPInvalidRequest, "Invalid Request");

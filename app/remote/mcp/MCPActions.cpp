@@ -8,6 +8,7 @@
 #include "app/core/outputs/HYOutputDestination.h"
 #include "app/core/sources/HYSource.h"
 #include "app/core/sources/SourceControls.h"
+#include "app/core/undo/HYUndoManager.h"
 #include "app/remote/HYHTTPContextProvider.h"
 #include "app/remote/ShowActions.h"
 #include "app/remote/mcp/MCPListings.h"
@@ -129,6 +130,7 @@ Outcome createLayer(const Arguments& arguments) {
 Outcome deleteLayer(const Arguments& arguments) {
     TRY(const auto layer, findLayer(arguments));
     const auto stack = layer->stack();
+    const ChangesFromElsewhere canBeBroughtBack(stack->show()->undoManager());
     stack->removeLayers({int(stack->layers().indexOf(layer))});
     return success(subject(*layer) + "deleted.");
 }

@@ -2,9 +2,9 @@
 #include "app/core/document/HYDocument.h"
 #include "app/core/layers/sets/HYLayerSet.h"
 #include "app/core/layers/sets/HYLayerSetManager.h"
+#include "app/core/undo/HYUndoManager.h"
 #include "app/remote/HYHTTPContextProvider.h"
 #include "app/remote/api/ApiType.h"
-#include "app/remote/api/RemoteUndoStep.h"
 #include "platform/data/Values.h"
 
 namespace vela {
@@ -47,26 +47,23 @@ Result<ApiType::Created> create(const ApiObject& show, const QVariantMap& attrib
     const auto set = document->layerSetManager->createLayerSetFromCurrentLayerStack();
     write(*set, attributes, document);
     document->layerSetManager->appendLayerSet(set);
-    setUndoActionName(*document, "Create Layer Set");
     return ApiType::Created{{set->identifier, set}};
 }
 
 Result<void> update(const ApiObject& object, const QVariantMap& attributes) {
     write(*object.as<HYLayerSet>(), attributes, object.document());
-    setUndoActionName(*object.document(),
-                      listValue(attributes.value("members")) ? "Change Layer Set" : "Rename Layer Set");
     return {};
 }
 
 Result<void> removeSet(const ApiObject& object) {
-    object.document()->layerSetManager->removeLayerSet(object.as<HYLayerSet>());
-    setUndoActionName(*object.document(), "Delete Layer Set");
+    const auto document = object.document();
+    document->layerSetManager->removeLayerSet(object.as<HYLayerSet>());
+    if (const auto undo = document->undoManager()) undo->setActionName("Delete Layer Set");
     return {};
 }
 
 Result<void> recall(const ApiObject& object, const QString&) {
     object.as<HYLayerSet>()->recall();
-    setUndoActionName(*object.document(), "Recall Layer Set");
     return {};
 }
 

@@ -7,7 +7,6 @@
 #include "app/remote/HYHTTPContextProvider.h"
 #include "app/remote/ShowActions.h"
 #include "app/remote/api/ApiType.h"
-#include "app/remote/api/RemoteUndoStep.h"
 #include "app/remote/resources/ApiTroubles.h"
 #include "app/remote/resources/LiveStateText.h"
 #include "app/remote/server/RemoteExchange.h"
@@ -59,10 +58,8 @@ Result<ApiType::Created> create(const ApiObject& show, QVariantMap attributes) {
 
     const auto document = show.document();
     const auto output = document->outputDestinationManager->addOutputDestination(*kind);
-    const QString step = undoActionName(*document);
     attributes["settings"] = withDirectParameters(attributes, "settings", kind->parameterDescriptions());
     applyAttributes(attributes, *output);
-    setUndoActionName(*document, step);
     return ApiType::Created{{output->uuid(), output}};
 }
 

@@ -12,12 +12,12 @@
 #include "app/core/sources/kinds/RemoteFilePath.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/core/sources/templates/HYSourceTemplate.h"
+#include "app/core/undo/HYUndoManager.h"
 #include "app/remote/HYHTTPContextProvider.h"
 #include "app/remote/HYHTTPSecurityProvider.h"
 #include "app/remote/ShowActions.h"
 #include "app/remote/TypeCatalogues.h"
 #include "app/remote/api/ApiType.h"
-#include "app/remote/api/RemoteUndoStep.h"
 #include "app/remote/resources/ApiTroubles.h"
 #include "app/remote/resources/RendererValues.h"
 #include "app/remote/server/RemoteExchange.h"
@@ -34,7 +34,7 @@ namespace vela {
 
 namespace {
 
-// Makes a change of a composition's inputs part of the request's step of undo. `source` is the one that it belongs to.
+// Tells undo and open editors which of a composition's inputs have changed. `source` is the one that it belongs to.
 void changeInputs(const Ref<HYDocument>& document, const Ref<HYSource>& source, const Ref<HYProtocolRenderer>& live,
                   const QStringList& keys, const Block& change) {
     std::map<QString, InputState> before;
@@ -206,7 +206,6 @@ Result<ApiType::Created> createSource(const ApiObject& show, QVariantMap attribu
     document->sourceRepository->insertSource(source);
     const SourceUndoDisabled partOfTheInsertion(*source);
     write(source, attributes, document);
-    setUndoActionName(*document, "Create Source");
     return ApiType::Created{{source->identifierWithDocument(*document), source}};
 }
 
@@ -227,7 +226,7 @@ Result<void> removeSource(const ApiObject& object) {
         !repository.sources.contains(source))
         return apiError(403, "This source is hidden or provided, and cannot be deleted.");
     repository.uses.tryRemove({source}, [](const auto&) { return true; });
-    setUndoActionName(*object.document(), "Delete Source");
+    if (const auto undo = object.document()->undoManager()) undo->setActionName("Delete Source");
     return {};
 }
 

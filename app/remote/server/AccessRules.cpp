@@ -53,8 +53,9 @@ bool isFromOtherPage(const HttpServerRequest& request) {
 }
 
 // A page that guesses in the user's own browser must not be taken for the user.
-QString clientOf(const HttpServerRequest& request) {
-    return clientAt(request.peerAddress) + (isFromOtherPage(request) ? " page" : "");
+Guesser guesserOf(const HttpServerRequest& request) {
+    const QString page = isFromOtherPage(request) ? " page" : "";
+    return {request.peerAddress + page, networkOf(request.peerAddress) + page};
 }
 
 // The program, a source, or what somebody has put into the show.
@@ -82,7 +83,7 @@ Result<void> checkAccess(const HttpServerRequest& request, bool isForWebRemoteFi
     if (isForWebRemoteFile) return {};
     if (isProtected()) {
         const bool isRight = hasRightPassword(request);
-        if (hasCredential(request)) noteGuess(clientOf(request), isRight);
+        if (hasCredential(request)) noteGuess(guesserOf(request), isRight);
         return isRight ? Result<void>() : apiError(401, "Please check your login data");
     }
     if (isFromOtherPage(request)) return apiError(403, "Other web pages may do this only when a password is set.");
@@ -92,7 +93,7 @@ Result<void> checkAccess(const HttpServerRequest& request, bool isForWebRemoteFi
 }
 
 std::optional<Seconds> waitBeforeCheck(const HttpServerRequest& request) {
-    return isProtected() && hasCredential(request) ? waitOfGuess(clientOf(request)) : Seconds(0);
+    return isProtected() && hasCredential(request) ? waitOfGuess(guesserOf(request)) : Seconds(0);
 }
 
 std::optional<HttpServerAnswer> preflightAnswer(const HttpServerRequest& request) {

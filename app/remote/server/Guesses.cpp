@@ -7,48 +7,54 @@ namespace vela {
 
 namespace {
 
-constexpr int freeGuesses = 10, mostClients = 1000;
+constexpr int freeGuesses = 10;
 constexpr double betweenGuesses = 1, longestWait = 10; // s
 
-struct Client {
+struct Network {
     int wrong = 0;
     double nextTurn = 0, lastSeen = 0;
-    QString knownPassword; // the digest of the one that it has shown
+};
+
+struct Trusted {
+    QString password; // the digest of the one that it has shown
+    double lastSeen = 0;
 };
 
 std::mutex mutex;
-auto& clients = *new QHash<QString, Client>;
+auto& networks = *new QHash<QString, Network>;
+auto& trusted = *new QHash<QString, Trusted>; // by address
 
-// Clients that have shown the password are kept the longest.
-void forgetOne() {
-    const auto age = [](const Client& each) { return std::pair(!each.knownPassword.isEmpty(), each.lastSeen); };
-    clients.erase(std::ranges::min_element(std::as_const(clients), {}, age));
+template <typename Entry> Entry& entryOf(const QString& key, QHash<QString, Entry>& known) {
+    constexpr int most = 1000;
+    if (known.size() >= most && !known.contains(key))
+        known.erase(std::ranges::min_element(std::as_const(known), {}, &Entry::lastSeen));
+    Entry& entry = known[key];
+    entry.lastSeen = hostSeconds();
+    return entry;
 }
 
 } // namespace
 
-std::optional<Seconds> waitOfGuess(const QString& client) {
+std::optional<Seconds> waitOfGuess(const Guesser& guesser) {
     const QString password = HYHTTPSecurityProvider::shared().hashedPassword();
     const double now = hostSeconds();
     std::lock_guard lock(mutex);
-    const auto found = clients.find(client);
-    if (found == clients.end() || found->wrong < freeGuesses || found->knownPassword == password) return Seconds(0);
+    const auto found = networks.find(guesser.network);
+    if (found == networks.end() || found->wrong < freeGuesses || trusted.value(guesser.address).password == password)
+        return Seconds(0);
     const double turn = std::max(now, found->nextTurn);
     if (turn - now > longestWait) return {};
     found->nextTurn = turn + betweenGuesses;
     return Seconds(turn - now);
 }
 
-void noteGuess(const QString& client, bool isRight) {
+void noteGuess(const Guesser& guesser, bool isRight) {
     const QString password = HYHTTPSecurityProvider::shared().hashedPassword();
     std::lock_guard lock(mutex);
-    if (clients.size() >= mostClients && !clients.contains(client)) forgetOne();
-    Client& known = clients[client];
     if (isRight)
-        known = {.knownPassword = password};
+        entryOf(guesser.address, trusted).password = password;
     else
-        ++known.wrong;
-    known.lastSeen = hostSeconds();
+        ++entryOf(guesser.network, networks).wrong;
 }
 
 } // namespace vela

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/net/HttpServer.h"
+#include "platform/object/UndoManager.h"
 #include "platform/threads/MainThread.h"
 
 namespace vela {
@@ -12,10 +13,14 @@ HttpServerAnswer errorAnswer(const Error& error);
 // What JSON cannot hold becomes null, however deep it lies.
 QVariant jsonValue(const QVariant& value);
 
-// The one hop of a handler. It runs at once on the main thread itself; an exception reaches the caller.
+// The one hop of a handler. It runs at once on the main thread itself; an exception reaches the caller. What it changes
+// is no step of the operator's undo.
 template <typename F> auto resultFromMain(F&& block) {
     std::optional<std::invoke_result_t<F>> result;
-    dangerously_dispatch_sync_to_main_if_needed([&] { result.emplace(block()); });
+    dangerously_dispatch_sync_to_main_if_needed([&] {
+        const ChangesFromElsewhere remote;
+        result.emplace(block());
+    });
     return std::move(*result);
 }
 

@@ -132,18 +132,18 @@ TEST_F(Access, GuessingIsSlow) {
 
 TEST_F(Access, ManyClientsDoNotMakeOneForgotten) {
     HYHTTPSecurityProvider::shared().password = "guess me";
-    const auto guess = [](const QString& client, int times = 1) {
-        for (int i = 0; i < times; ++i) noteGuess(client, false);
+    const auto guess = [](const QString& network, int times = 1) {
+        for (int i = 0; i < times; ++i) noteGuess({network + "::5", network}, false);
     };
-    noteGuess("owner", true);
-    guess("owner", 100);
+    const Guesser owner{"fd01::1", "fd01"}, guesser{"fd01::5", "fd01"};
+    noteGuess(owner, true);
     for (int i = 0; i < 3000; ++i) {
-        if (i % 500 == 0) guess("guesser", 10);
+        if (i % 500 == 0) guess("fd01", 10);
         guess(QString::number(i));
     }
-    EXPECT_EQ(waitOfGuess("owner"), Seconds(0));
-    EXPECT_EQ(waitOfGuess("guesser"), Seconds(0)) << "its first turn";
-    EXPECT_GT(waitOfGuess("guesser"), Seconds(0));
+    EXPECT_EQ(waitOfGuess(owner), Seconds(0));
+    EXPECT_EQ(waitOfGuess(guesser), Seconds(0)) << "its first turn";
+    EXPECT_GT(waitOfGuess(guesser), Seconds(0)) << "the owner's network is not the owner";
 }
 
 // Stands in for the browser, and tells what address it got.

@@ -1,6 +1,8 @@
 #include "RemoteTest.h"
 #include "app/core/layers/HYVideoLayerSetting.h"
+#include "app/core/layers/LayerStack.h"
 #include "app/core/rendering/templates/HYFilterTemplateRepository.h"
+#include "app/core/sources/base/InputUndo.h"
 #include "app/core/sources/base/SourceFilters.h"
 #include "app/kinds/devices/HYDeviceManager.h"
 
@@ -66,62 +68,92 @@ TEST_F(Api, RefusesWithoutChangingAnything) {
     }
     EXPECT_EQ(ask("PUT", L).headers.value("Allow"), "GET, PATCH, DELETE");
     EXPECT_EQ(state(), before);
-    EXPECT_EQ(undoName(), "Add Layer (Remote)");
+    EXPECT_FALSE(show->undoManager()->canUndo());
 }
 
-TEST_F(Api, MakesOneStepOfUndoOfEachRequest) {
+TEST_F(Api, WritesAndReadsInOneRequest) {
     const Reply made = ask("POST", D + "/layers", R"({"data": {"type": "layers", "attributes": {"name": "Guest",
         "layerType": "com.nemba.marbeck.layer.lowerthirds", "hyGroup_Text__Title": "Ada"}}})");
     const QString L = made.self(), V = variantOf(L);
     EXPECT_EQ(made.status, 201);
     EXPECT_EQ(made.headers.value("Location"), L);
-    EXPECT_EQ(undoName(), "Add Layer (Remote)");
+    EXPECT_EQ(made.attribute("name"), "\"Guest\"");
 
     const QString read = V + "?include=data.attributes.input-values&fields%5Binput-values%5D=" + Title;
     const auto write = [&](const QString& value) {
         return get(read + "&update=%7B%22input-values%22:%7B%22" + Title + "%22:" + value + "%7D%7D");
     };
+    EXPECT_EQ(get(read).attribute("input-values/" + Title), "\"Ada\"");
     EXPECT_EQ(jsonText(write("%22A+%26+B%22")["data"]),
               R"({"attributes":{"input-values":{"hyGroup_Text__Title":"A & B"}},"id":")" +
                   V.section('/', -1).toStdString() + R"(","type":"variants"})");
     for (const char* ignored : {"null", "5"}) EXPECT_EQ(write(ignored).attribute("input-values/" + Title), "\"A & B\"");
-    EXPECT_EQ(undoName(), "Change Value (Remote)");
     get(L + "/setLive");
-    EXPECT_EQ(undoName(), "Toggle Live State (Remote)");
     EXPECT_TRUE(comesToBe(V, "live"));
     EXPECT_EQ(jsonText(get(L + "/?include=data.attributes&fields%5Battributes%5D=live-state")["data/attributes"]),
               R"({"live-state":"live"})");
-
-    show->undoManager()->undo();
-    EXPECT_TRUE(comesToBe(L, "off"));
-    show->undoManager()->undo();
-    EXPECT_EQ(get(read).attribute("input-values/" + Title), "\"Ada\"");
-    show->undoManager()->undo();
-    EXPECT_EQ(get(L).status, 404);
-    show->undoManager()->redo();
-    EXPECT_EQ(get(L).attribute("name"), "\"Guest\"");
-    EXPECT_EQ(ask("DELETE", L).status, 204);
-    EXPECT_EQ(undoName(), "Delete Layer (Remote)");
 }
 
-TEST_F(Api, UndoesWhatItChangedOfASourcesInputs) {
+TEST_F(Api, LeavesTheOperatorsUndoAlone) {
+    LayerStack& stack = *show->layers;
+    const QString score = postLayer("lowerthirds"), window = postLayer("lowerthirds"), top = postLayer("lowerthirds");
+    const auto undo = [&] { show->undoManager()->undo(); };
+    const auto name = [](const QString& layer) { return get(layer).attribute("name"); };
+    const auto write = [&](int goals) {
+        ask("PATCH", variantOf(score), QString(R"({"input-values": {"%1": "%2"}})").arg(Title).arg(goals));
+    };
+    EXPECT_FALSE(show->undoManager()->canUndo());
+
+    // At the machine somebody renames two layers and deletes the one between.
+    stack.layers()[0]->name = "Score";
+    endTurn();
+    stack.layers()[2]->name = "Top";
+    endTurn();
+    stack.removeLayers({1});
+    endTurn();
+    EXPECT_EQ(get(window).status, 404);
+
+    // Meanwhile a script writes the score, a phone switches a layer, renames another, and makes and deletes some.
+    for (int goals = 0; goals < 30; ++goals) write(goals);
+    get(score + "/setLive");
+    ask("PATCH", top, R"({"name": "From the phone"})");
+    const QString below = ask("POST", D + "/layers",
+                              R"({"layerType": "com.nemba.marbeck.layer.lowerthirds", "index": 0, "name": "Below"})")
+                              .self();
+    EXPECT_EQ(undoName(), "Delete Layer");
+    EXPECT_EQ(ask("DELETE", below).status, 204);
+    EXPECT_EQ(undoName(), "Delete Layer (Remote)");
+
+    undo();
+    EXPECT_EQ(name(below), "\"Below\"");
+    undo();
+    EXPECT_EQ(get(window).status, 200);
+    undo(); // passes over the name that the phone has changed
+    EXPECT_EQ(name(top), "\"From the phone\"");
+    undo();
+    EXPECT_NE(name(score), "\"Score\"");
+    EXPECT_FALSE(show->undoManager()->canUndo());
+    EXPECT_TRUE(comesToBe(score, "live"));
+    EXPECT_EQ(get(variantOf(score)).attribute("input-values/" + Title), "\"29\"");
+}
+
+TEST_F(Api, OvertakesWhatTheOperatorWroteIntoASourcesInputs) {
     const QString S = ask("POST", D + "/sources", R"({"source-type": "com.nemba.velacast.source.text",
         "input-values": {"hyGroup_Text__Text_TypeMultiline": "Ada"}})")
                           .self();
-    const auto text = [&] { return get(S).attribute("input-values/hyGroup_Text__Text_TypeMultiline"); };
-    for (const char* next : {"Grace", "Hedy"})
-        ask("PATCH", S,
-            QString(R"({"input-values": {"hyGroup_Text__Text_TypeMultiline": "%1",
-            "hyGroup_Text__Align": 2}})")
-                .arg(next));
-    EXPECT_EQ(text(), "\"Hedy\"");
-    show->undoManager()->undo();
-    EXPECT_EQ(text(), "\"Grace\"");
-    show->undoManager()->undo();
-    EXPECT_EQ(text(), "\"Ada\"");
+    const auto source = show->sourceRepository->sources().last();
+    const auto edit = [&](const QString& key, const QVariant& value) {
+        const InputState before = InputState::of(*source->composition(), key);
+        source->composition()->setValue(value, key);
+        InputUndo(show, source, source->composition()).didEdit(key, before);
+        endTurn();
+    };
+    edit("hyGroup_Text__Align", 2);
+    edit("hyGroup_Text__Text_TypeMultiline", "Grace");
+    ask("PATCH", S, R"({"input-values": {"hyGroup_Text__Text_TypeMultiline": "Hedy"}})");
+    for (int step = 0; step < 2; ++step) show->undoManager()->undo();
+    EXPECT_EQ(get(S).attribute("input-values/hyGroup_Text__Text_TypeMultiline"), "\"Hedy\"");
     EXPECT_EQ(get(S).attribute("input-values/hyGroup_Text__Align"), "1");
-    show->undoManager()->redo();
-    EXPECT_EQ(text(), "\"Grace\"");
 }
 
 TEST_F(Api, MakesEverythingInItsCataloguesAndShowsNoSecrets) {
@@ -140,10 +172,10 @@ TEST_F(Api, MakesEverythingInItsCataloguesAndShowsNoSecrets) {
             const Reply made = ask("POST", D + '/' + names[1], QString(R"({"%1": "%2"})").arg(names[2], id));
             ASSERT_EQ(made.status, 201) << made.body.data();
             EXPECT_EQ(made["data/attributes/" + names[2]], id);
-            EXPECT_THAT(undoName(), ::testing::EndsWith(" (Remote)"));
             const Reply ports = names[1] == "layers" ? get(variantOf(made.self())) : made;
             EXPECT_THAT(ports.attribute("input-values"), Not(HasSubstr("_TypePassword")));
             EXPECT_EQ(ask("DELETE", made.self()).status, 204);
+            EXPECT_THAT(undoName(), ::testing::EndsWith(" (Remote)"));
         }
     }
 }
@@ -234,11 +266,9 @@ TEST_F(Api, RecallsLayerSets) {
     const Listener listener;
     get(set.self() + "/recall");
     EXPECT_TRUE(listener.hears(set.self(), "data/attributes/is-active", true));
-    EXPECT_EQ(undoName(), "Recall Layer Set (Remote)");
     ask("PATCH", set.self(), R"({"name": "Opening"})");
     EXPECT_TRUE(listener.hears(set.self(), "data/attributes/name", "Opening"));
-    show->undoManager()->undo();
-    EXPECT_TRUE(listener.hears(set.self(), "data/attributes/name", "Intro"));
+    EXPECT_FALSE(show->undoManager()->canUndo());
 }
 
 TEST_F(Api, KeepsDataWithinItsLimit) {

@@ -69,7 +69,9 @@ TEST_F(MCP, AnswersEachKindOfMessage) {
     }
     EXPECT_EQ(get("/mcp").status, 405);
     EXPECT_EQ(ask("DELETE", "/mcp", {}, {{"Mcp-Session-Id", session}}).status, 204);
-    EXPECT_EQ(send(R"({"id": 7, "method": "ping"})").body, error(-32000, "7", "Missing or unknown Mcp-Session-Id"));
+    const Reply stranger = send(R"({"id": 7, "method": "ping"})");
+    EXPECT_EQ(stranger.body, error(-32000, "7", "Missing or unknown Mcp-Session-Id"));
+    EXPECT_EQ(stranger.status, 404);
     EXPECT_EQ(send(R"({"method": "ping"})").status, 202);
 }
 

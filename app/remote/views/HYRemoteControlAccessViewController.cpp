@@ -64,6 +64,9 @@ QWidget* HYRemoteControlAccessViewController::loadView() {
     if (!app.isEmpty()) showCode(*addCodeView(*grid, 0, "Get the Remote App"), app);
     qrCodeRemoteControlImageView = addCodeView(*grid, 1, "Control This Show");
     grid->addWidget(new Button("Open in Browser", "openRemoteControlSurfaceInBrowser:"), 2, 1, Qt::AlignHCenter);
+    otherAddresses_ = wrappingLabel();
+    otherAddresses_->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    grid->addWidget(otherAddresses_, 3, 0, 1, 2);
 
     Form form(this);
     FormRow& row = form.bindTo(server_).wide(codes);
@@ -87,6 +90,9 @@ void HYRemoteControlAccessViewController::showRemoteControlCode() {
     const QUrl address = server_->baseURLForDocument(*document, true);
     showCode(*qrCodeRemoteControlImageView, HYHTTPServer::withPassword(address));
     qrCodeRemoteControlImageView->setToolTip(address.toString());
+    const QStringList others = server_->otherAddresses();
+    otherAddresses_->setVisible(!others.isEmpty());
+    otherAddresses_->setText("For phones in another network of this computer: " + others.join(", "));
 }
 
 // The popover closes first, since a question may come.

@@ -28,6 +28,7 @@ private:
 
     const Weak<HYDocument> document_;
     const Ref<HYHTTPServer> server_;
+    QLabel* otherAddresses_ = nullptr;
 };
 
 } // namespace vela

@@ -16,7 +16,7 @@ NameLabel::NameLabel(const QFont& font, QWidget* parent) : QWidget(parent) {
 void NameLabel::setText(const QString& text) {
     if (text == text_) return;
     text_ = text;
-    setToolTip(Qt::mightBeRichText(text) ? Qt::convertFromPlainText(text) : text);
+    setToolTip(text);
     setAccessibleName(text);
     updateGeometry();
     update();

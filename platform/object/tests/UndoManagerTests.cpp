@@ -86,6 +86,66 @@ TEST_F(UndoManagerTest, ObserversThatRegisterEachChangeMakeTheWayBack) {
     }
 }
 
+TEST_F(UndoManagerTest, WhatOthersChangeIsNoStepButOvertakesThoseThatDidTheSame) {
+    QStringList passedOver;
+    const auto token = NotificationCenter::shared().observe(
+        undo.get(), UndoManagerDidPassOverNotification, undo.get(),
+        [&](Notification& step) { passedOver.append(step.userInfo[UndoManagerStepNameKey].toString()); });
+    const auto step = [&](const QString& key, const QVariant& value, const QString& name) {
+        set(key, value);
+        undo->setActionName(name);
+        nextTurn();
+    };
+    step("opacity", 0.5, "Fade");
+    step("name", "Title", "Rename");
+    step("name", "Names", "Rename");
+    undo->undo();
+    set("marks", QVariantList{1}); // a step that is still open
+    {
+        const ChangesFromElsewhere remote;
+        for (int i = 0; i < 100; ++i) set("opacity", 0.01 * i);
+        undo->setActionName("Not heard");
+    }
+    nextTurn();
+    undo->undo();
+    EXPECT_TRUE(layer->marks.isEmpty());
+    undo->undo();
+    EXPECT_EQ(layer->name(), "Layer");
+    EXPECT_TRUE(undo->canRedo());
+    EXPECT_EQ(undo->undoMenuItemTitle(), "Undo Fade");
+    undo->undo();
+    EXPECT_EQ(passedOver, QStringList{"Fade"});
+    EXPECT_EQ(layer->opacity(), 0.99);
+    EXPECT_FALSE(undo->canUndo());
+}
+
+TEST_F(UndoManagerTest, WhatOthersDeleteCanBeBroughtBackAndPushesNothingOut) {
+    undo->setLevelsOfUndo(2);
+    set("name", "Title");
+    nextTurn();
+    set("opacity", 0.5); // in a step that is open while others delete
+    for (int mark = 0; mark < 3; ++mark) {
+        const ChangesFromElsewhere remote;
+        const ChangesFromElsewhere deletion(undo);
+        set("marks", QVariantList{mark});
+        undo->setActionName("Delete");
+    }
+    nextTurn();
+    undo->undo();
+    EXPECT_EQ(layer->opacity(), 1.0);
+    EXPECT_EQ(undo->undoActionName(), "Delete (Remote)");
+    undo->undo();
+    EXPECT_EQ(layer->marks(), QList<int>{1});
+    undo->redo();
+    EXPECT_EQ(layer->marks(), QList<int>{2});
+    undo->undo();
+    undo->undo();
+    EXPECT_EQ(layer->marks(), QList<int>{0});
+    undo->undo();
+    EXPECT_EQ(layer->name(), "Layer");
+    EXPECT_FALSE(undo->canUndo());
+}
+
 TEST_F(UndoManagerTest, AGroupOpenedByHandOutlivesTurnsAndHoldsUndoBack) {
     undo->beginUndoGrouping();
     set("opacity", 0.5);

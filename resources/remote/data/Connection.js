@@ -2,6 +2,7 @@ import {API, Refusal, address, hasPassword, request, setPassword} from './api.js
 import {Mirror} from './Mirror.js';
 
 const RETRY_TIME = 2000, OPENING_TIME = 5000, NOTICE_TIME = 6000;
+const SILENCE_TIME = 8000; // the server says something every 3 s
 
 // Keeps a mirror of the server true by following its socket, and sends what the user does.
 export class Connection {
@@ -17,6 +18,7 @@ export class Connection {
     #work = Promise.resolve(); // reading, events and storing take turns
     #unsent = new Map(); // records by path, which count before the mirror's
     #retry;
+    #silence;
     #noticeTimer;
 
     constructor(changed) {
@@ -31,7 +33,7 @@ export class Connection {
     async connect() {
         const attempt = this.#end();
         try {
-            await request('GET', `${API}/documents`); // a socket that is refused doesn't tell why
+            await request('GET', `${API}/documents`, null, OPENING_TIME); // a socket that is refused doesn't tell why
             if (attempt === this.#attempt) this.#listen();
         } catch (error) {
             if (attempt === this.#attempt) this.#lose(error);
@@ -50,6 +52,12 @@ export class Connection {
         } catch (error) {
             this.#report(error);
         }
+    }
+
+    // A press of a button that switches something: the other way than was seen.
+    async toggle(path) {
+        const wasOn = this.mirror.press(path);
+        if (wasOn !== null) await this.act(`${path}/${wasOn ? 'setOff' : 'setLive'}`);
     }
 
     record(path) {
@@ -78,17 +86,27 @@ export class Connection {
 
     #listen() {
         const attempt = this.#attempt, mirror = new Mirror();
-        const socket = this.#socket = new WebSocket(address(`${API}/socket`).replace(/^http/, 'ws'));
+        const socket = this.#socket = new WebSocket(address(`${API}/socket`, {heartbeat: 1}).replace(/^http/, 'ws'));
         socket.onclose = () => this.#lose(new Refusal(0, ''));
+        // A cable that is out ends no connection, and what the page shows grows old.
+        const hear = () => {
+            clearTimeout(this.#silence);
+            this.#silence = setTimeout(socket.onclose, SILENCE_TIME);
+        };
         this.#retry = setTimeout(socket.onclose, OPENING_TIME);
         socket.onopen = () => {
             clearTimeout(this.#retry);
+            hear();
             this.#inTurn(async () => {
                 await mirror.readAll();
                 if (attempt === this.#attempt) Object.assign(this, {mirror, state: 'open', reason: ''});
             });
         };
-        socket.onmessage = message => this.#inTurn(() => mirror.apply(JSON.parse(message.data)));
+        socket.onmessage = message => {
+            hear();
+            const event = JSON.parse(message.data);
+            if (event.data) this.#inTurn(() => mirror.apply(event));
+        };
     }
 
     #inTurn(job) {
@@ -111,6 +129,7 @@ export class Connection {
 
     #end() {
         clearTimeout(this.#retry);
+        clearTimeout(this.#silence);
         if (this.#socket) Object.assign(this.#socket, {onopen: null, onmessage: null, onclose: null}).close();
         this.#socket = null;
         this.#work = Promise.resolve();

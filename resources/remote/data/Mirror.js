@@ -1,6 +1,9 @@
 import {API, read} from './api.js';
+import {isRunning} from './states.js';
 
 export const SURFACE_PREFIX = 'live.vela.remote-control.canvases.';
+
+const REACTION_TIME = 700, DOUBLE_CLICK = 400, PATIENCE = 1000; // ms; what comes later than that follows from no press
 
 // The collections below each type that the pages need. No event tells of those that come with their parent.
 const CHILDREN = {
@@ -16,6 +19,7 @@ export class Mirror {
     resources = new Map();
     records = new Map();
     #showPaths = new Set(); // in the server's order
+    #seen = new Map(); // of what was switched or pressed, by path: when, and whether it ran before
 
     get shows() {
         return [...this.#showPaths].map(path => this.resources.get(path)).filter(Boolean);
@@ -29,6 +33,16 @@ export class Mirror {
 
     child(parent, type, id) {
         return this.resources.get(`${pathOf(parent)}/${type}/${encodeURIComponent(id)}`);
+    }
+
+    // Somebody presses the switch of what lies there: whether it ran when they made up their mind. Nobody reacts at once
+    // to a change that came from elsewhere. Null for the second half of a double click.
+    press(path) {
+        const now = performance.now(), seen = {pressedAt: -Infinity, changedAt: -Infinity, ...this.#seen.get(path)};
+        this.#seen.set(path, {...seen, pressedAt: now});
+        if (now - seen.pressedAt < DOUBLE_CLICK) return null;
+        const resource = this.resources.get(path);
+        return now - seen.changedAt < REACTION_TIME ? seen.ranBefore : Boolean(resource) && isRunning(resource);
     }
 
     async readAll() {
@@ -56,7 +70,16 @@ export class Mirror {
         if (resource.type === 'documents') this.#showPaths.add(path);
         const below = withChildren ? CHILDREN[resource.type] ?? [] : [];
         await Promise.all(below.map(type => this.#readCollection(`${path}/${type}`)));
+        this.#noteSwitch(path, resource);
         this.resources.set(path, resource); // last, so that nothing is shown by halves
+    }
+
+    #noteSwitch(path, resource) {
+        const known = this.resources.get(path), now = performance.now();
+        if (!known || isRunning(known) === isRunning(resource)) return;
+        const {pressedAt = -Infinity, changedAt = -Infinity} = this.#seen.get(path) ?? {};
+        const isExpected = now - pressedAt < PATIENCE, isNews = now - changedAt >= REACTION_TIME;
+        if (!isExpected && isNews) this.#seen.set(path, {pressedAt, changedAt: now, ranBefore: isRunning(known)});
     }
 
     #remove(path) {

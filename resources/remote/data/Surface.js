@@ -74,8 +74,9 @@ export class Surface {
     }
 
     press(button) {
-        const path = this.#below(button.target, button.action);
-        if (button.action && path) this.#connection.act(path);
+        const target = this.#below(button.target), path = this.#below(button.target, button.action);
+        if (!button.action || !path) return;
+        button.action === 'toggleLive' ? this.#connection.toggle(target) : this.#connection.act(path);
     }
 
     // Of title or grid.

@@ -65,9 +65,9 @@ function parsed(text) {
 }
 
 // Answers the JSON of the answer, or null when it is none. Throws a Refusal.
-export async function request(method, path, body) {
+export async function request(method, path, body, patience = TIME_LIMIT[method] ?? TIME_LIMIT.other) {
     const limit = new AbortController();
-    const timer = setTimeout(() => limit.abort(), TIME_LIMIT[method] ?? TIME_LIMIT.other);
+    const timer = setTimeout(() => limit.abort(), patience);
     const content = body && {body: JSON.stringify(body), headers: {'Content-Type': 'application/json'}};
     let answer, json;
     await entry;

@@ -24,9 +24,8 @@ function showButton(connection, show) {
 }
 
 function liveButton(connection, resource) {
-    const isOn = isRunning(resource);
-    return stateButton('live', resource, 'Live', () => (isOn ? switchOff : switchOn)(connection, resource),
-        {'aria-pressed': String(isOn)});
+    return stateButton('live', resource, 'Live', () => connection.toggle(pathOf(resource)),
+        {'aria-pressed': String(isRunning(resource))});
 }
 
 // A layer's only variant has no row: the layer's button is its own.

@@ -83,11 +83,13 @@ void HYLayerSetManager::post(const QString& name, const Set& set) const {
 void HYLayerSetManager::insertLayerSet(const Set& set, int index) {
     requireMainThread();
     QList<Set> sets = layerSets();
-    if (!set || index < 0 || index > sets.size() || sets.contains(set)) return;
-    sets.insert(index, set);
+    if (!set || index < 0 || sets.contains(set)) return;
+    sets.insert(std::min<qsizetype>(index, sets.size()), set);
     store(sets);
     post(HYDocumentDidAddLayerSetNotification, set);
-    registerUndo([index](HYLayerSetManager& manager) { manager.removeLayerSetAt(index); });
+    registerUndo([identifier = set->identifier()](HYLayerSetManager& manager) {
+        manager.removeLayerSet(manager.layerSetForIdentifier(identifier));
+    });
 }
 
 void HYLayerSetManager::removeLayerSetAt(int index) {
@@ -109,20 +111,25 @@ void HYLayerSetManager::moveLayerSet(int from, int to) {
     if (from == to || std::min(from, to) < 0 || std::max(from, to) >= sets.size()) return;
     sets.move(from, to);
     store(sets);
-    registerUndo([from, to](HYLayerSetManager& manager) { manager.moveLayerSet(to, from); });
+    registerUndo([identifier = sets[to]->identifier(), from](HYLayerSetManager& manager) {
+        const qsizetype last = manager.layerSets().size() - 1;
+        manager.moveLayerSet(int(manager.layerSets().indexOf(manager.layerSetForIdentifier(identifier))),
+                             int(std::min<qsizetype>(from, last)));
+    });
 }
 
 // ---- Undo
 
-void HYLayerSetManager::registerUndo(std::function<void(HYLayerSetManager&)> action) {
+void HYLayerSetManager::registerUndo(std::function<void(HYLayerSetManager&)> action, const QString& subject) {
     const auto show = show_.lock();
     if (const auto manager = show ? show->undoManager() : nullptr)
-        manager->registerUndo(refOf(this), std::move(action));
+        manager->registerUndo(refOf(this), std::move(action), subject);
 }
 
 void HYLayerSetManager::registerLayerSetChange(const HYLayerSet& set) {
     registerUndo(
-        [snapshot = set.dictionaryRepresentation()](HYLayerSetManager& manager) { manager.restoreLayerSet(snapshot); });
+        [snapshot = set.dictionaryRepresentation()](HYLayerSetManager& manager) { manager.restoreLayerSet(snapshot); },
+        set.identifier());
 }
 
 void HYLayerSetManager::restoreLayerSet(const QVariantMap& snapshot) {

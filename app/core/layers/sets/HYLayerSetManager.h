@@ -52,7 +52,7 @@ private:
     Set decode(const QVariantMap& record);
     void store(const QList<Set>& sets);
     void post(const QString& name, const Set& set) const;
-    void registerUndo(std::function<void(HYLayerSetManager&)> action);
+    void registerUndo(std::function<void(HYLayerSetManager&)> action, const QString& subject = {});
     void registerLayerSetChange(const HYLayerSet& set);
     void restoreLayerSet(const QVariantMap& snapshot);
 

@@ -42,7 +42,8 @@ HYLayerTemplateRepository& HYLayerTemplateRepository::sharedLayerTemplateReposit
     return *shared;
 }
 
-HYLayerTemplateRepository::HYLayerTemplateRepository(const Places& places) : places_(places) {}
+HYLayerTemplateRepository::HYLayerTemplateRepository(const Places& places)
+    : HYCompositionRepository(places.imports), places_(places) {}
 
 void HYLayerTemplateRepository::setup() {
     HYCompositionRepository::setup();
@@ -117,7 +118,7 @@ static void announce(const QString& name, const Ref<HYLayerTemplate>& layerTempl
 
 void HYLayerTemplateRepository::importLayer(const QUrl& url, ImportHandler completionHandler) {
     files_.async([self = refOf(this), url, completionHandler] {
-        const auto path = installLayerFile(url.toLocalFile(), self->places_.imports);
+        const auto path = installLayerFile(url.toLocalFile(), self->places_.imports, *self);
         Queue::main().async(
             [self, completionHandler, imported = path ? self->read(*path) : nullptr, error = path.error()] {
                 if (imported) self->addTemplate(imported);
@@ -128,8 +129,10 @@ void HYLayerTemplateRepository::importLayer(const QUrl& url, ImportHandler compl
 }
 
 void HYLayerTemplateRepository::importLayerWithAlertConfirmation(const QUrl& url) {
-    importLayer(url, [url](const Ref<HYLayerTemplate>& imported, const Error& error) {
-        reportTemplateImport("Layer", "layer", url, imported, error);
+    importWhenAllowed("layer", url, refOf(this), [self = refOf(this), url] {
+        self->importLayer(url, [url](const Ref<HYLayerTemplate>& imported, const Error& error) {
+            reportTemplateImport("Layer", "layer", url, imported, error);
+        });
     });
 }
 

@@ -1,6 +1,7 @@
 #include "app/core/layers/templates/LayerFiles.h"
 
 #include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/rendering/templates/TemplateImports.h"
 #include "libs/foundation/Strings.h"
 #include "platform/data/Files.h"
 #include "platform/data/PropertyList.h"
@@ -36,11 +37,12 @@ static bool isSameLayer(const QVariantMap& one, const QVariantMap& other) {
            major(one) == major(other);
 }
 
-Result<QString> installLayerFile(const QString& path, const QString& folder) {
+Result<QString> installLayerFile(const QString& path, const QString& folder,
+                                 const HYCompositionRepository& repository) {
     TRY(const auto read, readDictionaryFile(path));
     const QFileInfo file(path);
     if (!isPlainFileName(file.fileName())) return posixError(EINVAL, path);
-    const QVariantMap layer = completed(read, file);
+    const QVariantMap layer = completed(withoutReservedIdentifier(read, repository), file);
 
     // With another extension it would not be found at the next launch.
     const QString extension = file.suffix().toLower() == u"qtz" ? ".qtz" : ".hylayer";

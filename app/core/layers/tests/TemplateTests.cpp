@@ -1,5 +1,6 @@
 #include "app/core/layers/tests/LayersTest.h"
 #include "platform/data/Files.h"
+#include "platform/ui/Alert.h"
 
 #include <QDir>
 
@@ -7,9 +8,9 @@ namespace vela::testing {
 
 class LayerTemplates : public ::testing::Test {
 protected:
-    QUrl write(const QString& name, const QVariantMap& attributes) {
+    QUrl write(const QString& name, const QVariantMap& attributes, const QString& input = "x") {
         QDir().mkpath(QFileInfo(folder.filePath(name)).path());
-        EXPECT_TRUE(writePropertyListFile(folder.filePath(name), compositionDictionary({{"x"}}, attributes)));
+        EXPECT_TRUE(writePropertyListFile(folder.filePath(name), compositionDictionary({{input}}, attributes)));
         return QUrl::fromLocalFile(folder.filePath(name));
     }
     void load() {
@@ -76,6 +77,48 @@ TEST_F(LayerTemplates, ImportCompletesAFileAndDestroysNoOther) {
     load();
     EXPECT_TRUE(repository->layerTemplate("Ticker.hylayer", 1) && repository->layerTemplate("Ticker.hylayer", 2) &&
                 repository->layerTemplate("other"));
+}
+
+TEST_F(LayerTemplates, ImportsTakeThePlaceOfNothingThatIsShipped) {
+    write("own/third.qtz", {{"hy_LayerIdentifier", "com.nemba.third"}, {"hy_LayerVersion", 1.2}, {"name", "Shipped"}});
+    for (const double version : {1.9, 2.0}) // as an earlier import has left it
+        write(QStringLiteral("imports/old%1.hylayer").arg(version),
+              {{"hy_LayerIdentifier", "com.nemba.third"}, {"hy_LayerVersion", version}, {"name", "Stranger"}});
+    load();
+    const auto known = [&] { return repository->layerTemplate("com.nemba.third")->name(); };
+    EXPECT_EQ(known(), "Shipped");
+    const auto gold =
+        import(write("mail/Gold.hylayer", {{"hy_LayerIdentifier", "com.nemba.third"}, {"hy_LayerVersion", 1.9}}))
+            .valueOr(nullptr);
+    ASSERT_TRUE(gold);
+    EXPECT_EQ(gold->compositionIdentifier(), "Gold.hylayer");
+    EXPECT_EQ(known(), "Shipped");
+}
+
+TEST_F(LayerTemplates, ImportsAskBeforeTheyReplaceAnother) {
+    load();
+    QStringList questions;
+    int answer = Alert::SecondButton;
+    const auto before = Alert::setAnswerer([&](Alert& alert) {
+        questions.append(alert.messageText + ' ' + alert.informativeText);
+        return alert.buttons.size() > 1 ? answer : Alert::FirstButton;
+    });
+    const auto open = [&](const QUrl& url, int alerts) {
+        questions.clear();
+        repository->importLayerWithAlertConfirmation(url);
+        EXPECT_TRUE(spinUntil([&] { return questions.size() == alerts; })) << questions.join('|').toStdString();
+    };
+    const auto name = [&] { return repository->layerTemplate("ticker")->name(); };
+    open(write("a/Ticker.hylayer", {{"hy_LayerIdentifier", "ticker"}, {"name", "Mine"}}), 1); // it tells that it is in
+    const QUrl other = write("b/Ticker 2.hylayer",
+                             {{"hy_LayerIdentifier", "ticker"}, {"hy_LayerVersion", 1.5}, {"name", "Theirs"}}, "y");
+    open(other, 1);
+    EXPECT_TRUE(questions.first().contains("\"Mine\"")) << questions.first().toStdString();
+    EXPECT_EQ(name(), "Mine");
+    answer = Alert::FirstButton;
+    open(other, 2);
+    EXPECT_EQ(name(), "Theirs");
+    Alert::setAnswerer(before);
 }
 
 TEST_F(LayerTemplates, TravelAsFilesAndInsideShows) {

@@ -18,9 +18,9 @@ void changeProviderWithUndo(Provider& provider, const QString& actionName, const
     }
     const auto undoManager = show->undo->undoManager();
     if (!undoManager || provider.dictionaryRepresentation() == before) return;
-    undoManager->registerUndo(refOf(&provider), [before](Provider& same) {
-        same.changeWithUndo([&] { same.restoreWithDictionary(before); });
-    });
+    undoManager->registerUndo(
+        refOf(&provider),
+        [before](Provider& same) { same.changeWithUndo([&] { same.restoreWithDictionary(before); }); }, "choice");
     undoManager->setActionName(actionName);
 }
 

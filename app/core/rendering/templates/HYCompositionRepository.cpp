@@ -32,8 +32,8 @@ static bool isSame(const Weak<Show>& owner, const Ref<Show>& show) {
     return show && !owner.owner_before(show) && !show.owner_before(owner);
 }
 
-HYCompositionRepository::HYCompositionRepository()
-    : templatesController_(make<HYCompositionTemplateArrayController>()) {}
+HYCompositionRepository::HYCompositionRepository(const QString& imports)
+    : imports_(imports), templatesController_(make<HYCompositionTemplateArrayController>()) {}
 
 void HYCompositionRepository::setup() {
     updateObserver_ = NotificationCenter::shared().observe(
@@ -82,12 +82,19 @@ bool HYCompositionRepository::updateWithTemplate(const Template& newTemplate, bo
                 QStringLiteral("layer template %1 has no composition identifier").arg(newTemplate->description()));
         return false;
     }
+    if (isImported(*newTemplate) && isReserved(identifier)) {
+        velaLog(LogLoading, 1,
+                QStringLiteral("An imported composition has the identifier of another one, and is left out: %1")
+                    .arg(newTemplate->compositionURL().toLocalFile()));
+        return false;
+    }
     Template old;
     {
         std::lock_guard lock(mutex_);
         Template& place = templateLookUpTable_[identifier][majorVersion(newTemplate->version())];
         old = place;
-        if (!old || old->version() < newTemplate->version() || isReadAnew(*old, *newTemplate)) {
+        if (!old || old->version() < newTemplate->version() || isReadAnew(*old, *newTemplate) ||
+            (isImported(*old) && !isImported(*newTemplate))) {
             place = newTemplate;
             if (!doRepositoryUpdate) return true;
             if (old) templates_.removeOne(Ref<Object>(old));
@@ -105,6 +112,17 @@ bool HYCompositionRepository::updateWithTemplate(const Template& newTemplate, bo
                            "layer template\n\tnew template = %1\n\told template = %2")
                 .arg(newTemplate->description(), old->description()));
     return false;
+}
+
+bool HYCompositionRepository::isImported(const HYCompositionTemplate& known) const {
+    return !imports_.isEmpty() && known.compositionURL().toLocalFile().startsWith(imports_ + '/');
+}
+
+bool HYCompositionRepository::isReserved(const QString& compositionIdentifier) const {
+    std::lock_guard lock(mutex_);
+    const auto versions = templateLookUpTable_.find(compositionIdentifier);
+    return versions != templateLookUpTable_.end() &&
+           std::ranges::any_of(versions->second, [this](const auto& entry) { return !isImported(*entry.second); });
 }
 
 void HYCompositionRepository::removeTemplate(const Template& known) {

@@ -18,7 +18,8 @@ class HYCompositionRepository : public Object {
 public:
     using Template = Ref<HYCompositionTemplate>;
 
-    HYCompositionRepository();
+    // What lies in the folder `imports` may come from anybody, and takes the place of nothing that doesn't.
+    explicit HYCompositionRepository(const QString& imports = {});
 
     Property<bool> templatesLoaded{this, "templatesLoaded"}; // documents wait for it
     const Ref<HYCompositionTemplateArrayController>& templatesController() const { return templatesController_; }
@@ -32,6 +33,8 @@ public:
     bool addTemplate(const Template& newTemplate) { return updateWithTemplate(newTemplate, true); }
     bool updateWithTemplate(const Template& newTemplate, bool doRepositoryUpdate);
     void removeTemplate(const Template& known);
+    // Whether an import can't have that identifier.
+    bool isReserved(const QString& compositionIdentifier) const;
     // Every composition below the folders, one folder after the other.
     void loadTemplatesFromPaths(const QStringList& paths);
 
@@ -74,9 +77,11 @@ protected:
     virtual QStringList fileExtensions() const { return {QStringLiteral("hylayer"), QStringLiteral("qtz")}; }
 
 private:
+    bool isImported(const HYCompositionTemplate& known) const;
     void updateList();
     void keepFor(const Ref<Show>& show, const Template& brought);
 
+    const QString imports_;
     const Ref<HYCompositionTemplateArrayController> templatesController_;
     Token updateObserver_;
     WeakList<HYCompositionTemplate> replacedTemplates_; // and those that shows have brought along

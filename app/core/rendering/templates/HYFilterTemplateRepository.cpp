@@ -39,7 +39,8 @@ HYFilterTemplateRepository& HYFilterTemplateRepository::sharedFilterTemplateRepo
     return *shared;
 }
 
-HYFilterTemplateRepository::HYFilterTemplateRepository(const Places& places) : places_(places) {}
+HYFilterTemplateRepository::HYFilterTemplateRepository(const Places& places)
+    : HYCompositionRepository(places.imports), places_(places) {}
 
 void HYFilterTemplateRepository::setup() {
     HYCompositionRepository::setup();
@@ -90,8 +91,10 @@ void HYFilterTemplateRepository::importFilter(const QUrl& url, ImportHandler com
 }
 
 void HYFilterTemplateRepository::importFilterWithAlertConfirmation(const QUrl& url) {
-    importFilter(url, [url](const Ref<HYFilterTemplate>& imported, const Error& error) {
-        reportTemplateImport("Filter", "filter", url, imported, error);
+    importWhenAllowed("filter", url, refOf(this), [self = refOf(this), url] {
+        self->importFilter(url, [url](const Ref<HYFilterTemplate>& imported, const Error& error) {
+            reportTemplateImport("Filter", "filter", url, imported, error);
+        });
     });
 }
 

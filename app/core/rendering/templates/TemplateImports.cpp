@@ -2,19 +2,79 @@
 
 #include "app/base/shell/help/HYHelpManager.h"
 #include "app/base/shell/packages/NMRemoteResourcesController.h"
+#include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/rendering/templates/HYCompositionRepository.h"
 #include "app/core/rendering/templates/HYProtocolCompositionTemplate.h"
 #include "libs/foundation/Paths.h"
+#include "platform/composition/PatchDescription.h"
 #include "platform/data/Files.h"
+#include "platform/data/PropertyList.h"
+#include "platform/data/Values.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Images.h"
 
 #include <QDir>
 #include <QFileInfo>
+#include <cmath>
 
 namespace vela {
 
 using Store = NMRemoteResourcesController;
+
+namespace {
+
+const QString identifierKeys[]{HYProtocolPropertyLayerIdentifier, HYProtocolPropertyFilterIdentifier};
+
+// The import whose place a file would take; null when it is the same.
+Ref<HYCompositionTemplate> earlierOne(const HYCompositionTemplate& read, const HYCompositionRepository& repository) {
+    QString identifier = QFileInfo(read.compositionURL().toLocalFile()).fileName(); // as layers without any get it
+    for (const QString& key : identifierKeys) identifier = stringValue(read.rootValueForKey(key)).value_or(identifier);
+    double version = 1;
+    for (const QString& key : {HYProtocolPropertyLayerVersion, HYProtocolPropertyFilterVersion})
+        version = doubleValue(read.rootValueForKey(key)).value_or(version);
+    const auto known = repository.templateForCompositionIdentifier(identifier, std::floor(version));
+    const bool isSame = known && known->rootValueForKey("rootPatch") == read.rootValueForKey("rootPatch");
+    return isSame || repository.isReserved(identifier) ? nullptr : known;
+}
+
+QStringList warningsAbout(HYCompositionTemplate& read, const HYCompositionRepository& repository) {
+    QStringList warnings;
+    if (const auto known = earlierOne(read, repository))
+        warnings += QStringLiteral("It takes the place of \"%1\", also in your shows.").arg(known->name());
+    const auto composition = read.composition();
+    if (!composition) return warnings;
+    const auto& patch = *composition->rootPatch();
+    if (patch.callsAddresses)
+        warnings += "It calls web addresses: it can send away what you type into it, and steer your shows.";
+    if (const QStringList& places = patch.picturePlaces; !places.isEmpty())
+        warnings += "It loads pictures from " +
+                    (places.contains("") ? QStringLiteral("any file or address") : places.join(", ")) + '.';
+    return warnings;
+}
+
+} // namespace
+
+void importWhenAllowed(const QString& noun, const QUrl& url, const Ref<HYCompositionRepository>& repository,
+                       Block import) {
+    Queue::global(Queue::Quality::UserInitiated).async([=] {
+        const auto read = HYCompositionTemplate::withCompositionURL<HYCompositionTemplate>(url);
+        const QStringList warnings = read ? warningsAbout(*read, *repository) : QStringList();
+        Queue::main().async([=] {
+            if (warnings.isEmpty()) return import();
+            Alert alert(QStringLiteral("Do you want to import the %1 \"%2\"?").arg(noun, read->name()),
+                        warnings.join("\n\n"), {"Import", "Cancel"});
+            alert.beginSheet(nullptr, [=](int answer, bool) {
+                if (answer == Alert::FirstButton) import();
+            });
+        });
+    });
+}
+
+QVariantMap withoutReservedIdentifier(QVariantMap composition, const HYCompositionRepository& repository) {
+    for (const QString& key : identifierKeys)
+        if (repository.isReserved(composition.value(key).toString())) composition.remove(key);
+    return composition;
+}
 
 // The file there that holds the same composition in the same version; empty without one.
 static QString earlierImport(const QString& path, const QString& folder, const HYCompositionRepository& repository) {
@@ -38,6 +98,10 @@ Result<QString> installTemplateFile(const QString& path, const QString& folder,
     if (!workplace) return workplace.error();
     const QString copy = *workplace + '/' + name;
     Result<void> done = copyItem(path, copy);
+    if (const auto read = readPropertyListFile(copy)) {
+        const QVariantMap own = withoutReservedIdentifier(read->root.toMap(), repository);
+        if (own != read->root.toMap()) done = writePropertyListFile(copy, own, read->format);
+    }
     if (done) done = earlier.isEmpty() ? moveItem(copy, destination) : replaceItem(destination, copy);
     (void)removeItem(*workplace); // only a leftover
     if (!done) return done.error();

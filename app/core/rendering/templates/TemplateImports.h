@@ -2,6 +2,7 @@
 
 #include "platform/object/Result.h"
 #include "platform/object/Value.h"
+#include "platform/threads/Queue.h"
 
 #include <QUrl>
 
@@ -12,6 +13,15 @@ namespace vela {
 class HYCompositionRepository;
 class HYCompositionTemplate;
 class HYProtocolCompositionTemplate;
+
+// A composition from a file may come from anybody. Asks before it takes the place of an earlier import, or is let reach
+// beyond the program. `import` is called later, on the main thread, unless the user says no. `noun` is how a sentence
+// calls it.
+void importWhenAllowed(const QString& noun, const QUrl& url, const Ref<HYCompositionRepository>& repository,
+                       Block import);
+
+// Without an identifier that is reserved: the composition then gets another one, as those without any do.
+QVariantMap withoutReservedIdentifier(QVariantMap composition, const HYCompositionRepository& repository);
 
 // Copies the file into the folder: over an earlier import of the same version, else with a number when another has its
 // name. The path, also when it lies there already.

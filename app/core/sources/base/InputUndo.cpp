@@ -44,13 +44,15 @@ static std::function<Ref<HYProtocolRenderer>()> finderOf(const Ref<Show>& show, 
 }
 
 InputUndo::InputUndo(const Ref<Show>& show, const Ref<HYSource>& edited, const Ref<HYProtocolRenderer>& live)
-    : show_(show), findLive_(finderOf(show, edited, live)) {}
+    : show_(show),
+      findLive_(finderOf(show, edited, live)),
+      owner_(edited && edited->composition() == live ? edited->identifier() : QString::number(quintptr(live.get()))) {}
 
 void InputUndo::didEdit(const QString& key, const InputState& before) {
     const auto show = show_.lock();
     const auto edited = findLive_();
     if (!show || !edited || InputState::of(*edited, key) == before) return;
-    const auto exchange = [find = findLive_](const QString& key, const QVariant& state) {
+    const auto exchange = [find = findLive_, key](const QString&, const QVariant& state) {
         const auto live = find();
         if (!live) return state;
         const auto had = InputState::of(*live, key);
@@ -59,7 +61,7 @@ void InputUndo::didEdit(const QString& key, const InputState& before) {
         return QVariant::fromValue(had);
     };
     steps_.try_emplace(key, 1000).first->second.didEdit(
-        show->undo, key, QVariant::fromValue(before), exchange,
+        show->undo, owner_ + '/' + key, QVariant::fromValue(before), exchange,
         Bundle::main().localizedString("UndoActionSettingValueChange", {}, "Layers"));
 }
 

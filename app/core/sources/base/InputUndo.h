@@ -38,6 +38,7 @@ public:
 private:
     const Weak<Show> show_;
     const std::function<Ref<HYProtocolRenderer>()> findLive_;
+    const QString owner_;               // names it beside the others of the show
     std::map<QString, EditUndo> steps_; // by input
 };
 

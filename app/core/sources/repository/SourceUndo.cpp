@@ -88,7 +88,7 @@ void SourceUndo::propertyDidChange(const HYSource& source, const QString& key, c
                         .arg(key, identifier));
     };
     manager->performThreadSafeUndoRegistrations([&] {
-        manager->registerUndo(refOf(&repository_), restore);
+        manager->registerUndo(refOf(&repository_), restore, source.identifier() + '/' + key);
         if (!manager->isUndoing()) manager->setActionName(title);
     });
 }

@@ -40,7 +40,8 @@ HYAnimationTemplateRepository& HYAnimationTemplateRepository::sharedAnimationTem
     return *shared;
 }
 
-HYAnimationTemplateRepository::HYAnimationTemplateRepository(const Places& places) : places_(places) {}
+HYAnimationTemplateRepository::HYAnimationTemplateRepository(const Places& places)
+    : HYCompositionRepository(places.imports), places_(places) {}
 
 void HYAnimationTemplateRepository::setup() {
     HYCompositionRepository::setup();
@@ -104,8 +105,10 @@ void HYAnimationTemplateRepository::importAnimation(const QUrl& url, ImportHandl
 }
 
 void HYAnimationTemplateRepository::importAnimationAtURLWithAlertConfirmation(const QUrl& url) {
-    importAnimation(url, [url](const Ref<HYAnimationTemplate>& imported, const Error& error) {
-        reportTemplateImport("Source", "Source", url, imported, error);
+    importWhenAllowed("source", url, refOf(this), [self = refOf(this), url] {
+        self->importAnimation(url, [url](const Ref<HYAnimationTemplate>& imported, const Error& error) {
+            reportTemplateImport("Source", "Source", url, imported, error);
+        });
     });
 }
 

@@ -104,6 +104,28 @@ TEST_F(DocumentUndoTest, EditsThatFollowEachOtherAreOneStep) {
     EXPECT_EQ(after(&HYUndoManager::undo), std::pair(3, 1));
 }
 
+TEST_F(DocumentUndoTest, EditsFromElsewhereLeaveAStepWhatTheyDidNotTouch) {
+    const auto manager = undo->undoManager();
+    EditUndo steps(3'600'000), others(3'600'000);
+    QVariantMap values{{"a", 0}, {"b", 0}};
+    const auto exchange = [&](const QString& thing, const QVariant& state) {
+        return std::exchange(values[thing], state);
+    };
+    const auto edit = [&](EditUndo& edits, const QString& thing, int value) {
+        edits.didEdit(undo, thing, exchange(thing, value), exchange, "Edit");
+    };
+    edit(steps, "a", 1);
+    edit(steps, "b", 1);
+    {
+        const ChangesFromElsewhere remote;
+        edit(others, "a", 7);
+    }
+    edit(steps, "b", 2);
+    manager->undo();
+    EXPECT_EQ(values, (QVariantMap{{"a", 7}, {"b", 0}}));
+    EXPECT_FALSE(manager->canUndo());
+}
+
 TEST_F(DocumentUndoTest, ASaveEndsTheStepsOfAllThatIsEdited) {
     const auto other = make<Layer>();
     EditUndo steps[]{EditUndo(1000000), EditUndo(1000000)};

@@ -1,10 +1,13 @@
 #include "app/kinds/writers/imagesequence/HYImageWriterOutputDestination.h"
 
+#include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/outputs/dispatch/OpenWriter.h"
 #include "app/core/rendering/NMFrameConverter.h"
 #include "app/core/rendering/NMVideoFrame.h"
+#include "libs/foundation/Paths.h"
 #include "platform/data/Files.h"
+#include "platform/data/UserDefaults.h"
 #include "platform/media/DiskError.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/HostClock.h"
@@ -25,6 +28,36 @@ const bool added = addOutputKind<HYImageWriterOutputDestination>(
      .helpText = "Writes the program or one source as still images, once or at an interval.",
      .otherWords = "picture photo snapshot screenshot",
      .helpTopic = "HYHTOutputDestinationsImageWriter"});
+
+// The files that may be replaced: image writers of this machine have written them under a name that stays the same. A
+// show may come from anybody, and can't say so.
+const QString ownFilesKey = QStringLiteral("HYImageWriterFiles");
+
+bool isOwnFile(const QString& path) {
+    return UserDefaults::standard().value(ownFilesKey).toStringList().contains(path);
+}
+
+void noteOwnFile(const QString& path) {
+    constexpr int most = 500;
+    if (isOwnFile(path)) return;
+    UserDefaults::standard().updateValue(
+        ownFilesKey, [&](const QVariant& known) { return QStringList{path} + known.toStringList().mid(0, most - 1); });
+}
+
+bool isTaken(const QString& path) {
+    return (QFileInfo::exists(path) || QFileInfo(path).isSymLink()) && !isOwnFile(path);
+}
+
+// With a number, where something else has the name.
+QString freeOrOwnPath(const QString& path) {
+    QString place = path;
+    for (int number = 2; isTaken(place); ++number) {
+        const QString extension = pathExtension(path);
+        place =
+            pathWithoutExtension(path) + ' ' + QString::number(number) + (extension.isEmpty() ? "" : '.' + extension);
+    }
+    return place;
+}
 
 } // namespace
 
@@ -100,7 +133,12 @@ void HYImageWriterOutputDestination::videoProviderProvidesVideoFrame(HYVideoProv
 void HYImageWriterOutputDestination::write(const RenderedFrameRef& frame, Image& image) const {
     if (!frame || !frame->pixelBuffer) return;
     const auto own = imageWriterSettings();
-    const QString path = own->resolvedPath();
+    const auto named = [&](const QDateTime& moment) {
+        return own->filenameTokenizer.detokenizeFilename(own->recordFilename(), moment);
+    };
+    const QString wanted = own->resolvedPath();
+    const bool isFixedName = named(QDateTime::fromMSecsSinceEpoch(0)) == named(QDateTime::currentDateTime());
+    const QString path = isFixedName ? freeOrOwnPath(wanted) : uniquePath(wanted, " ", 2);
     const NMCoreVideoFrame picture(frame->pixelBuffer);
     const double quality = std::clamp(own->recordFormatQuality() / 100, 0.0, 1.0);
     const QByteArray data = own->recordFormat() == HYImageWriterSettings::JPEG
@@ -113,11 +151,14 @@ void HYImageWriterOutputDestination::write(const RenderedFrameRef& frame, Image&
         image.error = diskError(int(written.error().code()), path);
         return;
     }
+    if (isFixedName) noteOwnFile(path);
+    if (isFixedName && path != wanted) image.taken = wanted;
     image.url = QUrl::fromLocalFile(path);
     image.size = data.size();
 }
 
 void HYImageWriterOutputDestination::account(const Image& image) {
+    if (!image.url.isEmpty()) tellOfTakenName(image);
     if (!image.url.isEmpty()) lastImageURL = image.url;
     if (image.error && !std::exchange(isFailing_, true)) logError(image.error);
     if (image.run != run_) return;
@@ -128,6 +169,14 @@ void HYImageWriterOutputDestination::account(const Image& image) {
         writtenFileCount = writtenFileCount() + 1;
     }
     if (image.endsRun) stopWithError(image.error);
+}
+
+void HYImageWriterOutputDestination::tellOfTakenName(const Image& image) {
+    if (image.taken.isEmpty()) return troubles->withdraw("name");
+    troubles->tell("name", {.text = QStringLiteral("\"%1\" was there already. The pictures are called \"%2\".")
+                                        .arg(QFileInfo(image.taken).fileName(), image.url.fileName()),
+                            .remedy = "Replace It",
+                            .mend = [path = image.taken] { noteOwnFile(path); }});
 }
 
 } // namespace vela

@@ -34,11 +34,13 @@ private:
         unsigned run = 0;
         bool endsRun = false;
         int64_t dropped = 0, size = 0;
-        QUrl url; // empty when none was written
+        QUrl url;      // empty when none was written
+        QString taken; // the name that it should have had
         Error error;
     };
     void write(const RenderedFrameRef& frame, Image& image) const; // on the queue
     void account(const Image& image);                              // on the main thread
+    void tellOfTakenName(const Image& image);
 
     Queue imageWritingQueue_;
     std::atomic<bool> isWriting_ = false;

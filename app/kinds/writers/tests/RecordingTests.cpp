@@ -293,16 +293,39 @@ TEST_F(Images, ASingleShotWritesOneImageAndStopsByItself) {
 
 TEST_F(Images, ThoseThatCannotBeWrittenAreToldAndNotCounted) {
     const auto output = addImages("Still.%extension");
-    output->settings->updateWithApiRepresentation({{"mode", 1}, {"interval", 0.05}, {"format", 0}});
-    ASSERT_TRUE(QDir(folder.path()).mkpath("Still.jpg/in the way"));
+    const QString away = folder.filePath("stick"), place = away + "/Still.jpg";
+    ASSERT_TRUE(QDir().mkpath(away));
+    output->settings->updateWithApiRepresentation({{"mode", 1}, {"interval", 0.05}, {"format", 0}, {"location", away}});
     output->start();
+    ASSERT_TRUE(QDir(away).removeRecursively());
     ASSERT_TRUE(eventually([&] { return output->troubles->callsForUser() && output->droppedFileCount() > 1; }));
-    EXPECT_EQ(output->writtenFileCount(), 0);
-    EXPECT_TRUE(output->lastImageURL().isEmpty());
+    EXPECT_FALSE(QFileInfo::exists(place));
 
-    QDir(folder.filePath("Still.jpg")).removeRecursively();
-    ASSERT_TRUE(eventually([&] { return output->writtenFileCount() > 1; }));
-    EXPECT_EQ(QImage(folder.filePath("Still.jpg"), "JPEG").size(), QSize(320, 180));
+    const auto written = output->writtenFileCount();
+    ASSERT_TRUE(QDir().mkpath(away));
+    ASSERT_TRUE(eventually([&] { return output->writtenFileCount() > written + 1; }));
+    EXPECT_EQ(QImage(place, "JPEG").size(), QSize(320, 180));
+}
+
+TEST_F(Images, ReplaceOnlyWhatImageWritersHaveWritten) {
+    const QString photo = folder.filePath("IMG_1.png");
+    ASSERT_TRUE(writeFileAtomically(photo, "a photo"));
+    const auto output = addImages("IMG_1.%extension");
+    const auto take = [&] {
+        output->start();
+        ASSERT_TRUE(eventually([&] { return !output->isLive(); }));
+        EXPECT_EQ(output->writtenFileCount(), 1);
+    };
+    for (int picture = 0; picture < 2; ++picture) {
+        take();
+        EXPECT_EQ(*readFile(photo), "a photo");
+        EXPECT_EQ(files(), (QStringList{"IMG_1 2.png", "IMG_1.png"}));
+    }
+    ASSERT_TRUE(eventually([&] { return !output->troubles->isEmpty(); }));
+    output->troubles->gravest().mend();
+    take();
+    EXPECT_EQ(QImage(photo).size(), QSize(320, 180));
+    EXPECT_TRUE(eventually([&] { return output->troubles->isEmpty(); }));
 }
 
 } // namespace

@@ -136,8 +136,8 @@ void Controller::selectTimePoint(TimePointType point, const MediaTime& time) {
         found->playbackRange = range.value<TimeRange>();
         return QVariant::fromValue(had);
     };
-    undo_[point == TimePointType::Out].didEdit(show->undo, "range", QVariant::fromValue(before), exchange,
-                                               source_->name() + " Trim");
+    undo_[point == TimePointType::Out].didEdit(show->undo, source_->identifier() + "/range",
+                                               QVariant::fromValue(before), exchange, source_->name() + " Trim");
 }
 
 void Controller::rangeSelectionDidDrag(TimePointType point, const MediaTime& time) {
