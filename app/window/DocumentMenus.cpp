@@ -13,6 +13,7 @@
 #include "app/window/previews/HYPreviewPanelController.h"
 #include "app/window/sourcelist/HYSourceRepositoryViewController.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/threads/Queue.h"
 #include "platform/ui/Menu.h"
 
 #include <QApplication>
@@ -171,7 +172,7 @@ void DocumentMenus::addUndoActions() {
                 const auto undo = manager();
                 if (!undo) return;
                 const Token passedOver = NotificationCenter::shared().observe(
-                    this, UndoManagerDidPassOverNotification, undo.get(), [](Notification& step) {
+                    undo.get(), UndoManagerDidPassOverNotification, undo.get(), [](Notification& step) {
                         tellOverWindow(QStringLiteral("“%1” stays as it is: it was changed by remote control since.")
                                            .arg(step.userInfo.value(UndoManagerStepNameKey).toString()));
                     });

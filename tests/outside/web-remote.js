@@ -230,8 +230,21 @@ async function laysOutASurface(user, {bars}) {
     await comesToBe(D, 'off');
 }
 
+// As when a cable is out: nothing ends the connection, and the page still has what was true before.
+async function hearsNothing(user) {
+    const row = user.button('Live: Main Picture'), place = await row.boundingBox();
+    program.kill('SIGSTOP');
+    await user.page.getByText('No connection').waitFor({timeout: 12000});
+    assert.ok(await row.isDisabled());
+    assert.deepEqual(await row.boundingBox(), place);
+    program.kill('SIGCONT');
+    await until(async () => !await row.isDisabled());
+    assert.deepEqual(await row.boundingBox(), place);
+}
+
 async function losesTheServer(user) {
     const {page} = user;
+    await hearsNothing(user);
     await crash();
     await user.sees('No connection');
     assert.ok(await user.button('Live: Main Picture').isDisabled());
