@@ -45,6 +45,7 @@ struct RemoteTest : DocumentTest {
         show->showController->showSettings->width = 320;
         show->showController->showSettings->height = 180;
         endTurn();
+        show->undoManager()->removeAllActions();
         D = apiEndpointForDocument(show->identifier());
     }
     void TearDown() override {

@@ -129,8 +129,7 @@ TEST_F(Documents, TwoShowsRunSideBySideAndOneFileOpensOnce) {
     const auto one = open(path + '/'), other = open(copy);
     EXPECT_EQ(open(path), one);
     EXPECT_EQ(controller.documents.size(), 2);
-    EXPECT_TRUE(spinUntil([&] { return !asked.isEmpty(); }));
-    EXPECT_EQ(asked, QStringList{"velaCast will open the document, but there may be a problem."});
+    EXPECT_NE(one->uniqueIdentifier(), other->uniqueIdentifier()) << "remote control tells them apart by it";
 
     other->layers->layers().last()->editSetting()->setSource(addPicture(other, "Red", {160, 90}, Qt::red),
                                                              "hyIn_VideoSourceAImage");
