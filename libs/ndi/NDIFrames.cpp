@@ -20,7 +20,7 @@ bool holds(const QByteArray& data, int64_t runs, int64_t length, int64_t stride)
     return stride >= length && (runs - 1) * stride + length <= data.size();
 }
 
-// The fourth byte of these formats is whatever the sender left there.
+// An RGBX picture's fourth byte is whatever the sender left there.
 void fillAlpha(uint8_t* row, int width) {
     for (int x = 0; x < width; ++x) row[4 * x + 3] = 255;
 }
@@ -33,8 +33,9 @@ std::optional<PixelFormat> CVPixelFormatGetFromNDIPixelFormat(uint32_t fourCC) {
     case ndiFourCC("UYVA"): // whose plane of alpha is left out
         return PixelFormat::UYVY;
     case ndiFourCC("BGRA"):
-    case ndiFourCC("BGRX"):
         return PixelFormat::BGRA;
+    case ndiFourCC("BGRX"):
+        return PixelFormat::BGRX;
     case ndiFourCC("RGBA"):
     case ndiFourCC("RGBX"):
         return PixelFormat::RGBA;
@@ -44,7 +45,7 @@ std::optional<PixelFormat> CVPixelFormatGetFromNDIPixelFormat(uint32_t fourCC) {
 }
 
 std::optional<uint32_t> CVPixelFormatGetNDIPixelFormat(PixelFormat format) {
-    for (const uint32_t fourCC : {ndiFourCC("UYVY"), ndiFourCC("BGRA"), ndiFourCC("RGBA")})
+    for (const uint32_t fourCC : {ndiFourCC("UYVY"), ndiFourCC("BGRA"), ndiFourCC("BGRX"), ndiFourCC("RGBA")})
         if (CVPixelFormatGetFromNDIPixelFormat(fourCC) == format) return fourCC;
     return std::nullopt;
 }
@@ -62,12 +63,13 @@ SampleBufferRef sampleBufferFromNDIFrame(const NDIVideoFrame& frame, std::option
         logMessage(QStringLiteral("Error while creating pixel buffer: %1").arg(ENOMEM));
         return nullptr;
     }
-    const bool lacksAlpha = frame.fourCC == ndiFourCC("BGRX") || frame.fourCC == ndiFourCC("RGBX");
+    const bool lacksAlpha = frame.fourCC == ndiFourCC("RGBX");
     for (int y = 0; y < frame.height; ++y) {
         std::memcpy(picture->row(y), frame.data.constData() + qsizetype(y) * frame.lineStride, rowLength);
         if (lacksAlpha) fillAlpha(picture->row(y), frame.width);
     }
-    picture->attachments.opaque = lacksAlpha || format == PixelFormat::UYVY;
+    picture->attachments.opaque = lacksAlpha || format == PixelFormat::UYVY || format == PixelFormat::BGRX;
+    picture->attachments.straightAlpha = !picture->attachments.opaque;
     return SampleBuffer::video(picture, {.duration = MediaTime(frame.frameRateDenominator, frame.frameRateNumerator),
                                          .presentationTime = MediaTime(frame.timecode, NDITimescale)});
 }
@@ -86,9 +88,10 @@ SampleBufferRef sampleBufferFromNDIFrame(const NDIAudioFrame& frame) {
 }
 
 std::optional<NDIVideoFrame> ndiVideoFrameOf(const SampleBuffer& buffer) {
-    const auto fourCC = buffer.image ? CVPixelFormatGetNDIPixelFormat(buffer.image->format()) : std::nullopt;
+    auto fourCC = buffer.image ? CVPixelFormatGetNDIPixelFormat(buffer.image->format()) : std::nullopt;
     if (!fourCC) return std::nullopt;
     const PixelBuffer& picture = *buffer.image;
+    if (fourCC == ndiFourCC("BGRA") && picture.attachments.opaque) fourCC = ndiFourCC("BGRX"); // it is half the work
     return NDIVideoFrame{.width = picture.width(),
                          .height = picture.height(),
                          .fourCC = *fourCC,

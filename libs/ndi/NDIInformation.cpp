@@ -9,7 +9,9 @@ bool NDIInformation::NDIIsAvailable() {
 }
 
 QString NDIInformation::unavailableReason() {
-    return NDIIsAvailable() ? QString() : QStringLiteral("NDI® is not available: this version has no NDI® runtime.");
+    return NDIIsAvailable()
+               ? QString()
+               : QStringLiteral("NDI® is not available: install its runtime from ndi.video, and start velaCast again.");
 }
 
 QString NDIInformation::APIVersion() {

@@ -5,17 +5,18 @@
 #include "platform/data/Values.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
-#include "platform/threads/ThreadChecks.h"
 
 #include <QScopeGuard>
 #include <cmath>
+#include <thread>
 
 namespace vela {
 
 namespace {
 
 constexpr int mostWaitingCalls = 10;
-constexpr int mostFramesAtOnce = 256; // so that a sender who never pauses can't keep a stop waiting
+constexpr Seconds idleTime(10);       // for which a connection stays that nobody uses
+constexpr double longestHandover = 1; // s
 
 float clipped(double value, double lowest = -1) {
     return std::isnan(value) ? 0 : float(std::clamp(value, lowest, 1.0));
@@ -23,8 +24,34 @@ float clipped(double value, double lowest = -1) {
 
 } // namespace
 
-NDIReceiveSource::NDIReceiveSource(const NDISourceRecord& source)
-    : NDISource(source.name), source_(source), receiverDestructionQueue_(queue_.label() + ".recvdestr") {}
+struct NDIReceiveSource::Reception {
+    Reception(NDIBandwidth bandwidth, std::shared_ptr<Reception> before)
+        : bandwidth(bandwidth), number(before ? before->number + 1 : 1), before(std::move(before)) {}
+
+    void run(const Weak<NDIReceiveSource>& weak);
+    bool connect(NDIReceiveSource& source);
+    void look(NDIReceiveSource& source);
+    void take(NDIReceiveSource& source, const NDIFrame& frame);
+
+    const NDIBandwidth bandwidth;
+    const int number; // among those that follow each other
+    std::atomic<bool> isOver = false;
+
+    // The thread's.
+    std::shared_ptr<NDIRuntime::Receiver> receiver; // null until it is made, and when the sender is gone
+    std::shared_ptr<Reception> before;              // goes on until this one has taken over
+    std::optional<PixelBufferPool> pool;
+    double lastLook = 0, lastPTZUpdate = 0, lastConnected = hostSeconds(), lastPicture = hostSeconds();
+    double begun = hostSeconds();
+    int64_t lastSound = 0;
+    bool hasTurn = false, hasPicture = false, isRefused = false, hasFailed = false;
+};
+
+NDIReceiveSource::NDIReceiveSource(const NDISourceRecord& source) : NDISource(source.name), source_(source) {}
+
+NDIReceiveSource::~NDIReceiveSource() {
+    if (reception_) reception_->isOver = true;
+}
 
 QString NDIReceiveSource::description() const {
     return QStringLiteral("<%1: %2 @%3>").arg(className(), name(), IPAddress());
@@ -34,18 +61,22 @@ QString NDIReceiveSource::description() const {
 
 template <typename Delegate>
 void NDIReceiveSource::listen(Listener<Delegate>& listener, const Weak<Delegate>& delegate, const Queue& queue) {
-    queue_.async([self = refOf(this), &listener, delegate, queue] {
-        listener.delegate = delegate;
-        listener.queue = queue;
-    });
+    std::lock_guard lock(mutex_);
+    listener.delegate = delegate;
+    listener.queue = queue;
+    follow(true);
 }
 
-template <typename Delegate, typename Call> void NDIReceiveSource::deliver(Listener<Delegate>& listener, Call call) {
-    if (!listener.queue || listener.waiting >= mostWaitingCalls) return;
-    ++listener.waiting;
-    listener.queue.async([self = refOf(this), &waiting = listener.waiting, weak = listener.delegate, call] {
-        const auto done = qScopeGuard([&] { --waiting; });
-        if (const auto delegate = weak.lock()) call(*delegate);
+template <typename Delegate, typename Call>
+void NDIReceiveSource::deliver(const Listener<Delegate>& listener, Call call) {
+    std::unique_lock lock(mutex_);
+    const Listener<Delegate> present = listener;
+    lock.unlock();
+    if (!present.queue || *present.waiting >= mostWaitingCalls) return;
+    ++*present.waiting;
+    present.queue.async([self = refOf(this), present, call] {
+        const auto done = qScopeGuard([&] { --*present.waiting; });
+        if (const auto delegate = present.delegate.lock()) call(*delegate);
     });
 }
 
@@ -59,105 +90,162 @@ void NDIReceiveSource::setAudioDelegate(const Weak<NDIReceiveSourceAudioDelegate
 
 void NDIReceiveSource::setPTZDelegate(const Weak<NDIReceiveSourcePTZDelegate>& delegate, const Queue& queue) {
     listen(ptz_, delegate, queue);
-    queue_.async([self = refOf(this)] { self->lastPTZSupportedUpdate_ = 0; });
 }
 
-// ---- Starting and stopping
-
-Result<void> NDIReceiveSource::startReceivingWithFPS(double rate, bool audioOnly) {
-    if (!(rate > 0)) return Error(NDIErrorDomain, NDIBadArgument);
-    frameRate = rate;
-    return queue_.syncResult([&]() -> Result<void> {
-        const bool wasStopped = !pullTimer_;
-        stopReceiving();
-        if (wasStopped && receiver_) takeWaitingFrames(); // which are stale
-        const auto result = connect(lowBandwidth_ ? NDIBandwidth::Lowest
-                                    : audioOnly   ? NDIBandwidth::AudioOnly
-                                                  : NDIBandwidth::Highest);
-        if (!result) return result;
-        if (!pullInterval_) pullInterval_ = Seconds(1 / rate);
-        const auto tick = [weak = weakOf(this)] {
-            if (const auto self = weak.lock()) self->pull();
-        };
-        pullTimer_.emplace(queue_, *pullInterval_, tick, Seconds(0), *pullInterval_ / 2);
-        return {};
-    });
+bool NDIReceiveSource::isWanted() const {
+    std::lock_guard lock(mutex_);
+    return video_.queue || audio_.queue;
 }
 
-Result<void> NDIReceiveSource::connect(NDIBandwidth bandwidth) {
-    requireCurrent(queue_);
-    if (std::exchange(bandwidth_, bandwidth) != bandwidth && receiver_)
-        receiversToDestroy_.push_back(std::exchange(receiver_, nullptr));
-    if (receiver_) return {};
-    if (const auto runtime = NDIRuntime::shared()) receiver_ = runtime->makeReceiver(source_, bandwidth);
-    if (!receiver_) return Error(NDIErrorDomain, NDIRuntimeRefused);
-    setConnectionMetadata();
-    return {};
-}
-
-void NDIReceiveSource::stopReceiving() {
-    queue_.sync([this] {
-        pullTimer_.reset();
-        connected = false;
-    });
+bool NDIReceiveSource::isSending() const {
+    return hostSeconds() - lastFrame_ < 2;
 }
 
 void NDIReceiveSource::setLowBandwidth(bool isLow) {
-    if (lowBandwidth_.exchange(isLow) == isLow) return;
-    queue_.sync([this] {
-        if (pullTimer_) std::ignore = startReceivingWithFPS(frameRate);
-    });
+    std::lock_guard lock(mutex_);
+    lowBandwidth_ = isLow;
+    follow(true);
+}
+
+// Under the lock. What is wanted more comes at once; what is wanted less, after a while.
+void NDIReceiveSource::follow(bool isPatient) {
+    std::optional<NDIBandwidth> wanted, present;
+    if (audio_.queue) wanted = NDIBandwidth::AudioOnly;
+    if (video_.queue) wanted = lowBandwidth_ ? NDIBandwidth::Lowest : NDIBandwidth::Highest;
+    if (reception_) present = reception_->bandwidth;
+    idleTimer_.cancel();
+    if (wanted == present) return;
+    if (isPatient && present && !video_.queue) {
+        idleTimer_ = Timer::once(queue_, idleTime, [weak = weakOf(this)] {
+            const auto self = weak.lock();
+            if (!self) return;
+            std::lock_guard lock(self->mutex_);
+            self->follow(false);
+        });
+        return;
+    }
+    const auto before = std::exchange(reception_, nullptr);
+    if (!before) soundFrom_ = 0;
+    if (wanted) {
+        reception_ = std::make_shared<Reception>(*wanted, before);
+        Queue(queue_.label() + ".reception", Queue::Serial, Queue::Quality::UserInteractive)
+            .async([weak = weakOf(this), reception = reception_] { reception->run(weak); });
+    } else {
+        before->isOver = true;
+    }
 }
 
 // ---- Receiving
 
-void NDIReceiveSource::pull() {
-    requireCurrent(queue_);
-    if (!pullTimer_ || receiver_->connectionCount() < 1) return;
-    if (const bool isConnected = takeWaitingFrames(); isConnected != connected()) {
-        connected = isConnected;
-        updatePTZSupported();
-    }
-    if (const double now = hostSeconds(); now > lastPTZSupportedUpdate_ + 1) {
-        lastPTZSupportedUpdate_ = now;
-        updatePTZSupported();
-    }
-    if (!receiversToDestroy_.empty())
-        receiverDestructionQueue_.async(
-            [retired = std::exchange(receiversToDestroy_, {})]() mutable { retired.clear(); });
-}
-
-// False when the connection was lost. Pictures and sound are passed on only while it is started.
-bool NDIReceiveSource::takeWaitingFrames() {
-    bool isConnected = true;
-    for (int taken = 0; taken < mostFramesAtOnce && receiver_->waitingFrames() > 0; ++taken) {
-        const NDIFrame frame = receiver_->capture(int(pullInterval_->count() * 1000));
-        if (const auto* video = std::get_if<NDIVideoFrame>(&frame)) {
-            if (pullTimer_) processNDIVideoFrame(*video);
-        } else if (const auto* audio = std::get_if<NDIAudioFrame>(&frame)) {
-            if (pullTimer_) processNDIAudioFrame(*audio);
-        } else if (const auto* metadata = std::get_if<NDIMetadataFrame>(&frame)) {
-            processMetadataFrame(*metadata);
-            updatePTZSupported();
-        } else if (std::holds_alternative<NDIStatusChange>(frame)) {
-            if (const QString page = receiver_->webControl(); !page.isEmpty()) remoteControlURL = QUrl(page);
-        } else if (std::holds_alternative<NDIConnectionLost>(frame)) {
-            logMessage(QStringLiteral("Connection lost."));
-            isConnected = false;
-        } else {
-            logMessage(QStringLiteral("No data received."));
+void NDIReceiveSource::Reception::run(const Weak<NDIReceiveSource>& weak) {
+    constexpr int timeout = 100;      // ms
+    constexpr double lookTime = 0.25; // s
+    while (!isOver) {
+        auto source = weak.lock();
+        if (!source) break;
+        if (!receiver && !connect(*source)) {
+            source.reset();
+            std::this_thread::sleep_for(Seconds(1));
+            continue;
         }
+        if (hostSeconds() > lastLook + lookTime) look(*source);
+        if (!receiver) continue;
+        source.reset(); // it may go meanwhile
+        const NDIFrame frame = receiver->capture(timeout);
+        if (!isOver && (source = weak.lock())) take(*source, frame);
     }
-    return isConnected;
+    if (before) before->isOver = true;
+    const auto source = weak.lock();
+    if (!source || source->isWanted()) return;
+    source->connected = false;
+    source->setReceiver(nullptr);
 }
 
-void NDIReceiveSource::processNDIVideoFrame(const NDIVideoFrame& frame) {
-    if (!video_.queue) return;
-    if (const auto buffer = sampleBufferFromNDIFrame(frame, pixelBufferPool_))
+bool NDIReceiveSource::Reception::connect(NDIReceiveSource& source) {
+    const auto runtime = NDIRuntime::shared();
+    std::shared_ptr<NDIRuntime::Receiver> made = runtime ? runtime->makeReceiver(source.source_, bandwidth) : nullptr;
+    if (!made) {
+        if (!std::exchange(isRefused, true))
+            logMessage(QStringLiteral("Error (%1): %2").arg(NDIErrorDomain).arg(NDIRuntimeRefused));
+        return false;
+    }
+    source.setConnectionMetadata(*made);
+    receiver = made;
+    source.setReceiver(made);
+    made->setTally(source.tallyState_);
+    begun = lastConnected = hostSeconds();
+    return true;
+}
+
+// The runtime takes long to find a sender again that went for a moment. A new receiver has it at once.
+void NDIReceiveSource::Reception::look(NDIReceiveSource& source) {
+    constexpr double longestAbsence = 2, longestSilence = 4; // s
+    const double now = lastLook = hostSeconds();
+    const bool isConnected = receiver->connectionCount() > 0;
+    if (isConnected) lastConnected = now;
+    if (isConnected != source.connected()) source.connected = isConnected;
+    if (now > lastPTZUpdate + 1) {
+        lastPTZUpdate = now;
+        source.updatePTZSupported(*receiver);
+    }
+    const bool isLost = now > lastConnected + longestAbsence;
+    if (bandwidth != NDIBandwidth::AudioOnly && (isLost || now > lastPicture + longestSilence) &&
+        !std::exchange(hasFailed, true))
+        source.deliver(source.video_, [&source, isLost](auto& delegate) {
+            delegate.sourceDidFail(source, isLost ? QStringLiteral("There is no connection to it.")
+                                                  : QStringLiteral("It sends no pictures."));
+        });
+    if (!isLost) return;
+    receiver.reset();
+    source.setReceiver(nullptr);
+}
+
+void NDIReceiveSource::Reception::take(NDIReceiveSource& source, const NDIFrame& frame) {
+    const auto* video = std::get_if<NDIVideoFrame>(&frame);
+    const auto* audio = std::get_if<NDIAudioFrame>(&frame);
+    if (video || audio) source.lastFrame_ = hostSeconds();
+    if (video) {
+        lastPicture = hostSeconds();
+        hasFailed = false;
+        hasPicture = true;
+    }
+    if (video)
+        source.process(*video, pool);
+    else if (audio && source.isTurnOf(*this, audio->timecode))
+        source.process(*audio);
+    else if (const auto* metadata = std::get_if<NDIMetadataFrame>(&frame))
+        source.processMetadataFrame(*metadata);
+    else if (std::holds_alternative<NDIStatusChange>(frame))
+        if (const QString page = receiver->webControl(); !page.isEmpty()) source.remoteControlURL = QUrl(page);
+
+    const bool needsPicture = bandwidth != NDIBandwidth::AudioOnly && before && before->bandwidth != bandwidth &&
+                              before->bandwidth != NDIBandwidth::AudioOnly;
+    if (before && (hasTurn || hostSeconds() > begun + longestHandover) && (hasPicture || !needsPicture))
+        std::exchange(before, nullptr)->isOver = true;
+}
+
+// Two receptions bring the same sound while one follows the other. The newer one goes on where the older one is.
+bool NDIReceiveSource::isTurnOf(Reception& reception, int64_t timecode) {
+    std::lock_guard lock(mutex_);
+    const int64_t previous = std::exchange(reception.lastSound, timecode);
+    if (reception.number < soundFrom_) return false;
+    if (!reception.hasTurn) {
+        const bool isInStep = soundTime_ == timecode || soundTime_ == previous;
+        if (reception.before && !isInStep && hostSeconds() < reception.begun + longestHandover) return false;
+        reception.hasTurn = true;
+        soundFrom_ = reception.number;
+        if (reception.before && soundTime_ == timecode) return false;
+    }
+    soundTime_ = timecode;
+    return true;
+}
+
+void NDIReceiveSource::process(const NDIVideoFrame& frame, std::optional<PixelBufferPool>& pool) {
+    if (const auto buffer = sampleBufferFromNDIFrame(frame, pool))
         deliver(video_, [this, buffer](auto& delegate) { delegate.sourceDidOutputVideoSampleBuffer(*this, buffer); });
 }
 
-void NDIReceiveSource::processNDIAudioFrame(const NDIAudioFrame& frame) {
+void NDIReceiveSource::process(const NDIAudioFrame& frame) {
     const auto buffer = sampleBufferFromNDIFrame(frame);
     if (!buffer) return;
     const auto count = unsigned(frame.channelCount);
@@ -171,13 +259,28 @@ void NDIReceiveSource::processNDIAudioFrame(const NDIAudioFrame& frame) {
 
 // ---- What the two ends tell each other
 
-void NDIReceiveSource::setTally(bool NDITally::*flag, bool isOn) {
-    queue_.async([self = refOf(this), flag, isOn] {
-        NDITally tally = self->tallyState_;
-        tally.*flag = isOn;
-        self->tallyState_ = tally;
-        if (self->receiver_) self->receiver_->setTally(tally);
+void NDIReceiveSource::setReceiver(std::shared_ptr<NDIRuntime::Receiver> receiver) {
+    std::lock_guard lock(mutex_);
+    receiver_.swap(receiver); // the one before goes after the lock
+}
+
+void NDIReceiveSource::tellSender(std::function<void(NDIRuntime::Receiver&)> call) {
+    queue_.async([self = refOf(this), call = std::move(call)] {
+        std::unique_lock lock(self->mutex_);
+        const auto receiver = self->receiver_;
+        lock.unlock();
+        if (receiver) call(*receiver);
     });
+}
+
+void NDIReceiveSource::setTally(bool NDITally::*flag, bool isOn) {
+    {
+        std::lock_guard lock(mutex_);
+        NDITally tally = tallyState_;
+        if (std::exchange(tally.*flag, isOn) == isOn) return;
+        tallyState_ = tally;
+    }
+    tellSender([this](auto& receiver) { receiver.setTally(tallyState_); });
 }
 
 void NDIReceiveSource::handleIncomingMetadata(const QVariantMap& element) {
@@ -187,20 +290,18 @@ void NDIReceiveSource::handleIncomingMetadata(const QVariantMap& element) {
 }
 
 void NDIReceiveSource::metadataWasUpdated() {
-    queue_.async([self = refOf(this)] { self->setConnectionMetadata(); });
+    tellSender([this](auto& receiver) { setConnectionMetadata(receiver); });
 }
 
-void NDIReceiveSource::setConnectionMetadata() {
-    requireCurrent(queue_);
-    if (!receiver_) return;
+void NDIReceiveSource::setConnectionMetadata(NDIRuntime::Receiver& receiver) const {
     const NDIMetadata own = *metadata();
-    receiver_->setConnectionMetadata({{own.productMetadataXML().toUtf8()}, {own.formatMetadataXML().toUtf8()}});
+    receiver.setConnectionMetadata({{own.productMetadataXML().toUtf8()}, {own.formatMetadataXML().toUtf8()}});
 }
 
 // ---- Pan, tilt and zoom
 
-void NDIReceiveSource::updatePTZSupported() {
-    ptzSupported = connected() && receiver_->isPTZSupported();
+void NDIReceiveSource::updatePTZSupported(NDIRuntime::Receiver& receiver) {
+    ptzSupported = connected() && receiver.isPTZSupported();
     deliver(ptz_, [this](auto& delegate) {
         delegate.sourceDidUpdatePTZValues(*this, {{NDIReceiveSourcePTZSupported, ptzSupported()}});
     });
@@ -224,9 +325,7 @@ void NDIReceiveSource::updatePTZValues(const QVariantMap& values) {
 }
 
 void NDIReceiveSource::steer(const NDIPTZCommand& command) {
-    queue_.async([self = refOf(this), command] {
-        if (self->receiver_) self->receiver_->steer(command);
-    });
+    tellSender([command](auto& receiver) { receiver.steer(command); });
 }
 
 } // namespace vela

@@ -3,7 +3,6 @@
 #include "libs/ndi/NDISource.h"
 #include "platform/frames/SampleBuffer.h"
 #include "platform/object/Property.h"
-#include "platform/object/Result.h"
 
 namespace vela {
 
@@ -14,6 +13,8 @@ class NDIReceiveSourceVideoDelegate {
 public:
     virtual ~NDIReceiveSourceVideoDelegate() = default;
     virtual void sourceDidOutputVideoSampleBuffer(NDIReceiveSource& source, const SampleBufferRef& buffer) = 0;
+    // It is silent, for that reason; until the next picture.
+    virtual void sourceDidFail(NDIReceiveSource&, const QString& /*reason*/) {}
 };
 
 class NDIReceiveSourceAudioDelegate {
@@ -30,11 +31,13 @@ public:
     virtual void sourceDidUpdatePTZValues(NDIReceiveSource& source, const QVariantMap& values) = 0;
 };
 
-// The receiving end of one source on the network. It is idle until it is started. A delegate that has ten buffers
-// waiting loses the next. Safe from any thread; only starting and stopping wait, and never for a delegate.
+// The receiving end of one source on the network. It is connected while somebody takes its pictures or sound, and ten
+// seconds longer, as a camera is often wanted again soon. A delegate that has ten buffers waiting loses the next. Safe
+// from any thread, and never waits for the network.
 class NDIReceiveSource : public NDISource {
 public:
     explicit NDIReceiveSource(const NDISourceRecord& source);
+    ~NDIReceiveSource() override;
 
     const NDISourceRecord& source() const { return source_; }
     const QString& IPAddress() const { return source_.address; } // with the port
@@ -43,25 +46,22 @@ public:
     // What the sender has told, only to be read.
     Property<std::optional<NDIMetadata>> senderMetadata{this, "senderMetadata"};
     Property<QUrl> remoteControlURL{this, "remoteControlURL"}; // whatever the sender says
-    Property<bool> connected{this, "connected"};               // stays set when the sender is merely gone
+    Property<bool> connected{this, "connected"};
     Property<unsigned> channelCount{this, "channelCount", 2u};
-    Property<double> frameRate{this, "frameRate"};
     Property<bool> ptzSupported{this, "ptzSupported"};
 
+    // Each is called until another takes its place; without a queue nobody is.
     void setVideoDelegate(const Weak<NDIReceiveSourceVideoDelegate>& delegate, const Queue& queue);
     void setAudioDelegate(const Weak<NDIReceiveSourceAudioDelegate>& delegate, const Queue& queue);
     void setPTZDelegate(const Weak<NDIReceiveSourcePTZDelegate>& delegate, const Queue& queue);
-
-    // Starts, or starts anew. Frames are fetched at the rate of the very first start.
-    Result<void> startReceivingWithFPS(double rate, bool audioOnly = false);
-    Result<void> startReceivingAudioOnly() { return startReceivingWithFPS(30, true); }
-    // The connection stays.
-    void stopReceiving();
+    // Whether pictures or sound are taken.
+    bool isWanted() const;
+    // Whether any have come in the last two seconds.
+    bool isSending() const;
 
     bool lowBandwidth() const { return lowBandwidth_; }
     void setLowBandwidth(bool isLow);
 
-    // The sender hears of each call, but not of a start.
     void setPreviewTally(bool isOn) { setTally(&NDITally::onPreview, isOn); }
     void setProgramTally(bool isOn) { setTally(&NDITally::onProgram, isOn); }
 
@@ -75,40 +75,41 @@ private:
     template <typename Delegate> struct Listener {
         Weak<Delegate> delegate;
         Queue queue;
-        std::atomic<int> waiting = 0;
+        std::shared_ptr<std::atomic<int>> waiting = std::make_shared<std::atomic<int>>(0);
     };
+    // A connection, and the thread that makes it, waits for what it brings, and ends it.
+    struct Reception;
 
     template <typename Delegate> void listen(Listener<Delegate>& listener, const Weak<Delegate>&, const Queue&);
-    template <typename Delegate, typename Call> void deliver(Listener<Delegate>& listener, Call call);
+    template <typename Delegate, typename Call> void deliver(const Listener<Delegate>& listener, Call call);
+    void follow(bool isPatient);
+    void setReceiver(std::shared_ptr<NDIRuntime::Receiver> receiver);
+    void tellSender(std::function<void(NDIRuntime::Receiver&)> call);
     void setTally(bool NDITally::*flag, bool isOn);
     void steer(const NDIPTZCommand& command);
+    void setConnectionMetadata(NDIRuntime::Receiver& receiver) const;
     void metadataWasUpdated() override;
 
-    // On the queue.
-    Result<void> connect(NDIBandwidth bandwidth);
-    void setConnectionMetadata();
-    void pull();
-    bool takeWaitingFrames();
-    void processNDIVideoFrame(const NDIVideoFrame& frame);
-    void processNDIAudioFrame(const NDIAudioFrame& frame);
-    void updatePTZSupported();
+    // On a reception's thread.
+    bool isTurnOf(Reception& reception, int64_t timecode);
+    void process(const NDIVideoFrame& frame, std::optional<PixelBufferPool>& pool);
+    void process(const NDIAudioFrame& frame);
+    void updatePTZSupported(NDIRuntime::Receiver& receiver);
     void handleIncomingMetadata(const QVariantMap& element) override;
 
     const NDISourceRecord source_;
-    const Queue receiverDestructionQueue_;
-    std::atomic<bool> lowBandwidth_ = false;
+    std::atomic<double> lastFrame_ = -INFINITY; // when it came
 
-    // The queue's.
-    std::shared_ptr<NDIRuntime::Receiver> receiver_;
-    std::vector<std::shared_ptr<NDIRuntime::Receiver>> receiversToDestroy_; // once the next has a connection
-    NDIBandwidth bandwidth_ = NDIBandwidth::Lowest;
-    std::optional<Timer> pullTimer_; // while it receives
-    std::optional<Seconds> pullInterval_;
-    std::optional<PixelBufferPool> pixelBufferPool_;
+    mutable std::mutex mutex_; // guards the rest
+    bool lowBandwidth_ = false;
     Listener<NDIReceiveSourceVideoDelegate> video_;
     Listener<NDIReceiveSourceAudioDelegate> audio_;
     Listener<NDIReceiveSourcePTZDelegate> ptz_;
-    double lastPTZSupportedUpdate_ = 0;
+    std::shared_ptr<Reception> reception_;
+    std::shared_ptr<NDIRuntime::Receiver> receiver_; // the latest that a reception has made
+    int soundFrom_ = 0;                              // the number of that reception
+    int64_t soundTime_ = 0;
+    Timer idleTimer_;
 };
 
 // Pan and tilt count only together; of their speeds a missing one is 0. A recall without a speed has 0.5.

@@ -4,6 +4,8 @@
 #include "libs/ndi/NDIReceiveSource.h"
 #include "platform/threads/Log.h"
 
+#include <thread>
+
 namespace vela {
 
 namespace {
@@ -18,19 +20,67 @@ SampleBufferRef pieceOf(const SampleBuffer& sound, int first, int count) {
                                sound.presentationTime() + MediaTime(first, int32_t(format.sampleRate)));
 }
 
+// On which all senders are made and go, so that a name is free again for the next.
+const Queue& makingQueue() {
+    static const auto& queue = *new Queue(QStringLiteral("com.nemba.NDI.senders"));
+    return queue;
+}
+
+// In 100 ns since 1970, as other senders count.
+int64_t timeOfDay() {
+    return std::chrono::duration_cast<std::chrono::nanoseconds>(std::chrono::system_clock::now().time_since_epoch())
+               .count() /
+           100;
+}
+
 } // namespace
 
 Ref<NDISendSource> NDISendSource::create(const QString& name, const QStringList& groups,
                                          const Weak<NDISendSourceDelegate>& delegate) {
-    const QString given = name.isNull() ? QStringLiteral("Unnamed") : name;
-    const auto runtime = NDIRuntime::shared();
-    auto sender = runtime ? runtime->makeSender(given, groups.join(',')) : nullptr;
-    return sender ? make<NDISendSource>(given, std::move(sender), delegate) : nullptr;
+    if (!NDIRuntime::shared()) return nullptr;
+    const auto source =
+        make<NDISendSource>(name.isNull() ? QStringLiteral("Unnamed") : name, groups.join(','), delegate);
+    source->whenMade([](bool) {});
+    return source;
 }
 
-NDISendSource::NDISendSource(const QString& name, std::shared_ptr<NDIRuntime::Sender> sender,
-                             const Weak<NDISendSourceDelegate>& delegate)
-    : NDISource(name), delegate_(delegate), sender_(std::move(sender)) {}
+NDISendSource::NDISendSource(const QString& name, const QString& groups, const Weak<NDISendSourceDelegate>& delegate)
+    : NDISource(name), groups_(groups), delegate_(delegate), sourceName_(name) {}
+
+NDISendSource::~NDISendSource() {
+    destroy();
+}
+
+// The runtime refuses a name that another program of this machine has.
+void NDISendSource::makeSender() {
+    constexpr int mostNumbers = 9;
+    std::unique_lock lock(senderMutex_);
+    const bool isWanted = !isDestroyed_ && !sender_;
+    lock.unlock();
+    const auto runtime = isWanted ? NDIRuntime::shared() : nullptr;
+    std::shared_ptr<NDIRuntime::Sender> made;
+    QString used = name();
+    for (int number = 2; runtime && !(made = runtime->makeSender(used, groups_)) && number <= mostNumbers; ++number)
+        used = QStringLiteral("%1 %2").arg(name()).arg(number);
+    if (!made) return;
+    publish(*made);
+    lock.lock();
+    sourceName_ = used;
+    if (failsafe_) made->setFailover(failsafe_->source());
+    if (!isDestroyed_) sender_ = made;
+}
+
+void NDISendSource::whenMade(std::function<void(bool)> handler) {
+    makingQueue().async([self = refOf(this), handler = std::move(handler)] {
+        self->makeSender();
+        handler(self->sender() != nullptr);
+    });
+}
+
+QString NDISendSource::sourceName() const {
+    std::lock_guard lock(senderMutex_);
+    return sourceName_;
+}
 
 std::shared_ptr<NDIRuntime::Sender> NDISendSource::sender() const {
     std::lock_guard lock(senderMutex_);
@@ -40,7 +90,12 @@ std::shared_ptr<NDIRuntime::Sender> NDISendSource::sender() const {
 // A send holds the runtime's sender for as long as it needs it.
 void NDISendSource::destroy() {
     std::lock_guard lock(senderMutex_);
-    sender_.reset();
+    isDestroyed_ = true;
+    if (!sender_) return;
+    makingQueue().async([sender = std::exchange(sender_, nullptr)]() mutable {
+        while (sender.use_count() > 1) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        sender.reset();
+    });
 }
 
 void NDISendSource::sendSampleBuffer(const SampleBufferRef& buffer) {
@@ -52,20 +107,24 @@ void NDISendSource::sendSampleBuffer(const SampleBufferRef& buffer) {
     if (buffer->mediaType() == MediaType::Video) {
         auto frame = ndiVideoFrameOf(*buffer);
         if (!frame) return;
-        frame->timecode = timecodeOf(*buffer, initialVideoTimestamp_);
+        frame->timecode = timecodeOf(*buffer);
         sender->send(*frame);
     } else if (buffer->mediaType() == MediaType::Audio) {
         auto frame = ndiAudioFrameOf(*buffer);
         if (!frame) return logMessage(QStringLiteral("Error: Unsupported format!"));
-        frame->timecode = timecodeOf(*buffer, initialAudioTimestamp_);
+        frame->timecode = timecodeOf(*buffer);
         sender->send(*frame);
     }
 }
 
-int64_t NDISendSource::timecodeOf(const SampleBuffer& buffer, std::optional<MediaTime>& initial) {
+// Each run of an output begins at 0 anew, so the origin is taken again when the times have leapt.
+int64_t NDISendSource::timecodeOf(const SampleBuffer& buffer) {
+    constexpr int64_t leap = NDITimescale;
+    const int64_t now = timeOfDay(),
+                  time = buffer.presentationTime().scaledTo(NDITimescale, TimeRounding::TowardNegativeInfinity).value;
     std::lock_guard lock(senderMutex_);
-    if (!initial) initial = buffer.presentationTime();
-    return (buffer.presentationTime() - *initial).scaledTo(NDITimescale, TimeRounding::TowardNegativeInfinity).value;
+    if (!origin_ || std::abs(*origin_ + time - now) > leap) origin_ = now - time;
+    return *origin_ + time;
 }
 
 void NDISendSource::poll(NDIRuntime::Sender& sender) {
@@ -108,9 +167,8 @@ Ref<NDIReceiveSource> NDISendSource::failsafe() const {
 
 void NDISendSource::setFailsafe(const Ref<NDIReceiveSource>& source) {
     std::lock_guard lock(senderMutex_);
-    if (!sender_) return;
     failsafe_ = source;
-    sender_->setFailover(source ? std::optional(source->source()) : std::nullopt);
+    if (sender_) sender_->setFailover(source ? std::optional(source->source()) : std::nullopt);
 }
 
 void NDISendSource::handleIncomingMetadata(const QVariantMap& element) {
@@ -121,10 +179,14 @@ void NDISendSource::handleIncomingMetadata(const QVariantMap& element) {
 }
 
 void NDISendSource::metadataWasUpdated() {
-    const NDIMetadata own = *metadata();
-    if (const auto sender = this->sender())
-        sender->setConnectionMetadata(
-            {{own.productMetadataXML().toUtf8()}, {own.formatMetadataXML().toUtf8()}, {own.webControlXML().toUtf8()}});
+    if (const auto sender = this->sender()) publish(*sender);
+}
+
+void NDISendSource::publish(NDIRuntime::Sender& sender) const {
+    if (const auto own = metadata())
+        sender.setConnectionMetadata({{own->productMetadataXML().toUtf8()},
+                                      {own->formatMetadataXML().toUtf8()},
+                                      {own->webControlXML().toUtf8()}});
 }
 
 } // namespace vela

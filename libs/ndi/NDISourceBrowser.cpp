@@ -7,18 +7,7 @@
 namespace vela {
 
 Ref<NDISourceBrowser> NDISourceBrowser::create(const Options& options, const Weak<NDISourceBrowserDelegate>& delegate) {
-    const auto runtime = NDIRuntime::shared();
-    if (!runtime) {
-        logMessage(QStringLiteral("ERROR: Cannot run NDI."));
-        return nullptr;
-    }
-    auto finder =
-        runtime->makeFinder(options.includeLocalSources, options.groups.join(','), options.extraIPs.join(','));
-    if (!finder) {
-        logMessage(QStringLiteral("ERROR: Cannot initialize NDI source finder."));
-        return nullptr;
-    }
-    return make<NDISourceBrowser>(std::move(finder), options.pollingInterval, delegate);
+    return NDIRuntime::shared() ? make<NDISourceBrowser>(options, delegate) : nullptr;
 }
 
 Ref<NDISourceBrowser> NDISourceBrowser::sharedBrowser() {
@@ -27,15 +16,14 @@ Ref<NDISourceBrowser> NDISourceBrowser::sharedBrowser() {
     return browser;
 }
 
-NDISourceBrowser::NDISourceBrowser(std::unique_ptr<NDIRuntime::Finder> finder, Seconds pollingInterval,
-                                   const Weak<NDISourceBrowserDelegate>& delegate)
-    : pollingInterval_(pollingInterval), delegate_(delegate), sourceFinder_(std::move(finder)) {}
+NDISourceBrowser::NDISourceBrowser(const Options& options, const Weak<NDISourceBrowserDelegate>& delegate)
+    : options_(options), delegate_(delegate) {}
 
 void NDISourceBrowser::setup() {
     const auto tick = [weak = weakOf(this)] {
         if (const auto self = weak.lock()) self->poll();
     };
-    pollingTimer_ = Timer(finderQueue_, pollingInterval_, tick, Seconds(0), pollingInterval_ / 2);
+    pollingTimer_ = Timer(finderQueue_, options_.pollingInterval, tick, Seconds(0), options_.pollingInterval / 2);
 }
 
 void NDISourceBrowser::stopAndCleanUp() {
@@ -55,6 +43,11 @@ QList<Ref<NDIReceiveSource>> NDISourceBrowser::sourcesWithName(const QString& na
 void NDISourceBrowser::poll() {
     requireCurrent(finderQueue_);
     if (isStopped_) return;
+    const auto runtime = sourceFinder_ ? nullptr : NDIRuntime::shared();
+    if (runtime)
+        sourceFinder_ =
+            runtime->makeFinder(options_.includeLocalSources, options_.groups.join(','), options_.extraIPs.join(','));
+    if (!sourceFinder_) return;
     auto gone = availableSources();
     for (const NDISourceRecord& record : sourceFinder_->currentSources()) {
         const auto isThatOne = [&](const Ref<NDIReceiveSource>& source) { return source->source() == record; };

@@ -23,13 +23,12 @@ public:
         bool includeLocalSources = true;
     };
 
-    // Null without a runtime, or when that refuses.
+    // Null without a runtime.
     static Ref<NDISourceBrowser> create(const Options& options, const Weak<NDISourceBrowserDelegate>& delegate = {});
     // For lists to choose from: it has the default options, and stays. Null without a runtime.
     static Ref<NDISourceBrowser> sharedBrowser();
 
-    NDISourceBrowser(std::unique_ptr<NDIRuntime::Finder> finder, Seconds pollingInterval,
-                     const Weak<NDISourceBrowserDelegate>& delegate);
+    NDISourceBrowser(const Options& options, const Weak<NDISourceBrowserDelegate>& delegate);
 
     QList<Ref<NDIReceiveSource>> availableSources() const { return sources_; }
     QList<Ref<NDIReceiveSource>> sourcesWithName(const QString& name) const;
@@ -44,7 +43,7 @@ private:
     void poll();
     void announce(const Ref<NDIReceiveSource>& source, bool isAdded);
 
-    const Seconds pollingInterval_;
+    const Options options_;
     const Weak<NDISourceBrowserDelegate> delegate_;
     const Queue finderQueue_{QStringLiteral("com.nemba.NDI.finder")};
     ListProperty<Ref<NDIReceiveSource>> sources_{this, "sources"};

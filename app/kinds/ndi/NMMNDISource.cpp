@@ -1,15 +1,12 @@
 #include "app/kinds/ndi/NMMNDISource.h"
 
 #include "platform/data/Values.h"
-#include "platform/threads/Log.h"
 
 #include <span>
 
 namespace vela {
 
 namespace {
-
-constexpr double fetchesPerSecond = 60;
 
 // Ours and the library's. Cameras report only the first four.
 constexpr size_t reportedPTZKeys = 4;
@@ -46,41 +43,21 @@ QVariantMap NMMNDISource::metadata() const {
 
 // ---- Pictures and sound
 
-bool NMMNDISource::isReceiving() const {
-    std::lock_guard lock(startMutex_);
-    return takesVideo_ || takesAudio_;
-}
-
 void NMMNDISource::startMediaType(MediaType type, const Queue& queue) {
-    if (!hasMediaType(type)) return;
-    std::lock_guard lock(startMutex_);
-    if (type == MediaType::Video) {
-        takesVideo_ = true;
-        source->setVideoDelegate(weakOf(this), queue);
-    } else {
-        takesAudio_ = true;
-        source->setAudioDelegate(weakOf(this), queue);
-    }
-    // The receiver keeps the rate of its first start, and pictures may follow the sound.
-    const auto result = source->startReceivingWithFPS(fetchesPerSecond, !takesVideo_);
-    if (!result) logMessage(QStringLiteral("Error (%1): %2").arg(result.error().domain()).arg(result.error().code()));
+    if (type == MediaType::Video) source->setVideoDelegate(weakOf(this), queue);
+    if (type == MediaType::Audio) source->setAudioDelegate(weakOf(this), queue);
 }
 
 void NMMNDISource::stopMediaType(MediaType type) {
-    if (!hasMediaType(type)) return;
-    std::lock_guard lock(startMutex_);
-    if (type == MediaType::Video) {
-        takesVideo_ = false;
-        source->setVideoDelegate({}, {});
-    } else {
-        takesAudio_ = false;
-        source->setAudioDelegate({}, {});
-    }
-    if (!takesVideo_ && !takesAudio_) source->stopReceiving();
+    startMediaType(type, {});
 }
 
 void NMMNDISource::sourceDidOutputVideoSampleBuffer(NDIReceiveSource&, const SampleBufferRef& buffer) {
     if (const auto wrapper = delegate()) wrapper->captureDeviceDidOutputSampleBuffer(*this, buffer);
+}
+
+void NMMNDISource::sourceDidFail(NDIReceiveSource&, const QString& reason) {
+    if (const auto wrapper = delegate()) wrapper->captureDeviceDidFail(*this, reason);
 }
 
 void NMMNDISource::sourceDidOutputAudioSampleBuffer(NDIReceiveSource&, const SampleBufferRef& buffer) {

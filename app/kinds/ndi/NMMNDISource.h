@@ -21,8 +21,6 @@ public:
 
     HYDeviceType deviceType() const override { return HYDeviceType::NDI; }
     bool hasMediaType(MediaType type) const override { return type == MediaType::Video || type == MediaType::Audio; }
-    // Whether anybody takes its pictures or sound.
-    bool isReceiving() const;
     void startMediaType(MediaType type, const Queue& queue) override;
     void stopMediaType(MediaType type) override;
     void loadSettings(const QVariantMap& settings) override;
@@ -34,6 +32,7 @@ public:
     void updatePTZValues(const QVariantMap& values) override;
 
     void sourceDidOutputVideoSampleBuffer(NDIReceiveSource&, const SampleBufferRef& buffer) override;
+    void sourceDidFail(NDIReceiveSource&, const QString& reason) override;
     void sourceDidOutputAudioSampleBuffer(NDIReceiveSource&, const SampleBufferRef& buffer) override;
     void sourceDidUpdatePTZValues(NDIReceiveSource&, const QVariantMap& values) override;
     void sourceDidOutputMetadata(NDISource&, const QVariantMap& element, const MediaTime&) override;
@@ -43,9 +42,6 @@ protected:
 
 private:
     void applyBandwidth() { source->setLowBandwidth(lowBandwidth); }
-
-    mutable std::mutex startMutex_; // for the next two
-    bool takesVideo_ = false, takesAudio_ = false;
 
     mutable std::mutex formatMutex_;
     AudioStreamDescription audioDescription_{

@@ -5,6 +5,7 @@
 #include "app/kinds/ndi/NMMNDISettings.h"
 #include "libs/ndi/NDIInformation.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
 
 namespace vela {
@@ -19,7 +20,8 @@ const bool added = DeviceDiscoveries::shared().add<NMMNDISourceManager>("NMMNDIS
                    addUnavailableReason("HYNDIVideoDeviceSourceTemplate", NDIInformation::unavailableReason) &&
                    addOfflineReason(whyAFeedIsOffline);
 
-constexpr Seconds searchTime(10); // in which a search has found all that is there
+constexpr double searchTime = 10; // s in which a search has found all that is there
+constexpr double doubtTime = 4;   // s after which a source that had to move would no longer send from where it was
 
 void updateSource(const NMMNDISource& device, const NMMMetadata& metadata) {
     device.source->setMetadata(NMMMetadataConverter::updateNDIMetadata(*device.source->metadata(), metadata));
@@ -50,48 +52,75 @@ void NMMNDISourceManager::createNDISourceBrowser() {
     const auto& settings = NMMNDISettings::sharedSettings();
     QStringList addresses = settings.extraIPs().keys();
     addresses.removeIf([](const QString& each) { return each.startsWith(NMMNDISettingsPlaceholderAddress); });
-    sourceBrowser_ = NDISourceBrowser::create({.pollingInterval = Seconds(5),
-                                               .extraIPs = addresses,
+    sourceBrowser_ = NDISourceBrowser::create({.extraIPs = addresses,
                                                .groups = settings.receiveGroups().keys(),
                                                .includeLocalSources = settings.includeLocalSources},
                                               weakOf(this));
-    if (!ndiSources.isEmpty())
-        clearing_ = Timer(Queue::main(), searchTime, [weak = weakOf(this)] {
-            if (const auto self = weak.lock()) self->removeWhatWasNotFound();
-        });
-}
-
-void NMMNDISourceManager::removeWhatWasNotFound() {
-    QList<NDISourceRecord> found;
-    if (sourceBrowser_)
-        for (const auto& source : sourceBrowser_->availableSources()) found.append(source->source());
-    bool isComplete = true;
-    for (const auto& device : ndiSources()) {
-        if (found.contains(device->source->source())) continue;
-        device->isReceiving() ? void(isComplete = false) : remove(device);
-    }
-    if (isComplete) clearing_.cancel();
-}
-
-// The browser makes other objects than the one before it did.
-Ref<NMMNDISource> NMMNDISourceManager::sourceWithNDISource(const Ref<NDIReceiveSource>& source) const {
-    const auto devices = ndiSources();
-    const auto found =
-        std::ranges::find_if(devices, [&](const auto& device) { return device->source->source() == source->source(); });
-    return found == devices.end() ? nullptr : *found;
+    seen_.clear();
+    searchEnds_ = hostSeconds() + searchTime;
+    follow();
 }
 
 void NMMNDISourceManager::browserDidAddSource(NDISourceBrowser& browser, const Ref<NDIReceiveSource>& source) {
-    if (&browser != sourceBrowser_.get() || sourceWithNDISource(source)) return;
+    if (&browser != sourceBrowser_.get()) return;
+    seen_.append(source->source());
+    follow();
+}
+
+void NMMNDISourceManager::browserDidRemoveSource(NDISourceBrowser& browser, const Ref<NDIReceiveSource>&) {
+    if (&browser == sourceBrowser_.get()) follow();
+}
+
+// The browser makes other objects than the one before it did, so records are compared.
+void NMMNDISourceManager::follow() {
+    const auto found = sourceBrowser_ ? sourceBrowser_->availableSources() : QList<Ref<NDIReceiveSource>>();
+    const auto isOf = [](const NDISourceRecord& record) {
+        return [&record](const auto& each) { return each->source() == record; };
+    };
+    const double now = hostSeconds();
+    bool isSettled = true;
+    for (const auto& device : ndiSources()) {
+        if (std::ranges::any_of(found, isOf(device->source->source()))) continue;
+        isSettled = false;
+        const bool isGone = now > searchEnds_ || seen_.contains(device->source->source());
+        if (isGone && !(device->source->isWanted() && device->source->isSending())) remove(device);
+    }
+    for (const auto& source : found) {
+        const auto known = ndiSources();
+        if (std::ranges::any_of(known, isOf(source->source()), &NMMNDISource::source)) continue;
+        const auto namesake =
+            std::ranges::find(known, source->name(), [](const auto& each) { return each->deviceIdentifier(); });
+        if (namesake == known.end()) {
+            add(source, source->name());
+            continue;
+        }
+        // Either there are two, or the one that is known has just moved and will be missed soon.
+        const bool isListed = std::ranges::any_of(found, isOf((*namesake)->source->source()));
+        const double since = newcomers_.value(source->IPAddress(), now);
+        if (isListed || now > since + doubtTime) {
+            add(source, source->name() + " @" + hostOfNDIAddress(source->IPAddress()));
+        } else {
+            newcomers_.insert(source->IPAddress(), since);
+            isSettled = false;
+        }
+    }
+    if (isSettled) {
+        newcomers_.clear();
+        followTimer_.cancel();
+    } else if (!followTimer_.isActive()) {
+        followTimer_ = Timer(Queue::main(), Seconds(1), [weak = weakOf(this)] {
+            if (const auto self = weak.lock()) self->follow();
+        });
+    }
+}
+
+void NMMNDISourceManager::add(const Ref<NDIReceiveSource>& source, const QString& identifier) {
     const auto device = make<NMMNDISource>(source);
+    device->deviceIdentifier = identifier;
     updateSource(*device, NMMMetadataListener::sharedListener().metadata());
     ndiSources.append(device);
     didAddCaptureDevice(device);
     post(NMMNDISourceManagerDidAddSourceNotification, device);
-}
-
-void NMMNDISourceManager::browserDidRemoveSource(NDISourceBrowser&, const Ref<NDIReceiveSource>& source) {
-    if (const auto device = sourceWithNDISource(source)) remove(device);
 }
 
 void NMMNDISourceManager::remove(const Ref<NMMNDISource>& device) {

@@ -7,8 +7,9 @@
 
 namespace vela {
 
-// Brings the NDI sources of the network into the registry. When the user changes where to look, those stay that are
-// found there or in use. It works on the main thread.
+// Brings the NDI sources of the network into the registry. One that sends to somebody here stays with its address for
+// as long as it does, whatever the network's list says: there a namesake may take its place. That one is a device of
+// its own, with its address in its identifier. It works on the main thread.
 class NMMNDISourceManager : public DeviceDiscovery,
                             public NDISourceBrowserDelegate,
                             public NMMMetadataListenerDelegate {
@@ -28,13 +29,16 @@ protected:
 private:
     void begin();
     void createNDISourceBrowser();
-    void removeWhatWasNotFound();
-    Ref<NMMNDISource> sourceWithNDISource(const Ref<NDIReceiveSource>& source) const;
+    void follow();
+    void add(const Ref<NDIReceiveSource>& source, const QString& identifier);
     void remove(const Ref<NMMNDISource>& device);
     void post(const QString& notification, const Ref<NMMNDISource>& device) const;
 
     Ref<NDISourceBrowser> sourceBrowser_;
-    Timer clearing_; // after a change, until all that is left has been found
+    QList<NDISourceRecord> seen_;     // by this browser
+    double searchEnds_ = 0;           // until when it may yet find what it has not seen
+    QMap<QString, double> newcomers_; // by address, since when they have been there beside one of their name
+    Timer followTimer_;
     Token settingsToken_;
 };
 

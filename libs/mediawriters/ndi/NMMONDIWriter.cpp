@@ -81,15 +81,20 @@ void NMMONDIWriter::setFailsafeSource(const Ref<NDIReceiveSource>& source) {
 // ---- A run
 
 void NMMONDIWriter::startWithCompletionHandler(CompletionHandler handler) {
+    const auto answer = [self = refOf(this), handler](bool isMade) {
+        if (!isMade) {
+            std::lock_guard lock(self->mutex_);
+            --self->runs_;
+        }
+        handler(isMade ? Error()
+                       : Error::describing(NDIErrorDomain, NDIRuntimeRefused, "The NDI® sender could not be created."));
+    };
     std::unique_lock lock(mutex_);
-    const bool hasSender = sender_ != nullptr;
-    if (hasSender) {
-        sender_->setMetadata(connectionMetadata_);
-        ++runs_;
-    }
+    ++runs_;
+    const auto sender = sender_;
+    if (sender) sender->setMetadata(connectionMetadata_);
     lock.unlock();
-    handler(hasSender ? Error()
-                      : Error::describing(NDIErrorDomain, NDIRuntimeRefused, "The NDI® sender could not be created."));
+    sender ? sender->whenMade(answer) : answer(false);
 }
 
 void NMMONDIWriter::appendSampleBuffer(const SampleBufferRef& sample) {
@@ -121,6 +126,11 @@ void NMMONDIWriter::finishWithCompletionHandler(CompletionHandler handler) {
 }
 
 // ---- What receivers say
+
+QString NMMONDIWriter::sourceName() const {
+    const auto sender = this->sender();
+    return sender ? sender->sourceName() : name_;
+}
 
 unsigned NMMONDIWriter::connections() const {
     const auto sender = this->sender();

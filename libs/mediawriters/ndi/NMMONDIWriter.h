@@ -23,6 +23,8 @@ class NMMONDIWriter : public NMMOWriter, public NDISendSourceDelegate {
 public:
     NMMONDIWriter(const QString& name, const QStringList& groups);
     const QString& name() const { return name_; }
+    // As NDISendSource has it.
+    QString sourceName() const;
 
     void setNdiDelegate(const Weak<NMMONDIWriterDelegate>& delegate);
     // For the receivers, from the next start on.
@@ -43,6 +45,7 @@ public:
     void appendSampleBuffer(const SampleBufferRef& sample) override;
     void finishWithCompletionHandler(CompletionHandler handler) override;
     PixelFormat requiredPixelFormatType() const override { return sendsYUV_ ? PixelFormat::UYVY : PixelFormat::BGRA; }
+    bool takesPicturesWithoutAlpha() const override { return !sendsYUV_; }
 
     void sourceIsOnPreview(NDISendSource&, bool isOnPreview, bool isOnProgram) override;
     void sourceUpdatedConnections(NDISendSource&, unsigned connections) override;

@@ -4,8 +4,10 @@
 #include "libs/ndi/NDISourceBrowser.h"
 #include "libs/ndi/SimpleXMLParser.h"
 #include "platform/testing/Testing.h"
+#include "platform/vendors/ndi/NDILibrary.h"
 #include "platform/vendors/ndi/NDIStandIn.h"
 
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -29,7 +31,7 @@ struct Listener : NDIReceiveSourceVideoDelegate, NDIReceiveSourceAudioDelegate, 
 };
 
 SampleBufferRef picture(int number, QSize size = {6, 4}) {
-    const auto pixels = PixelBuffer::create(size);
+    const auto pixels = PixelBuffer::create(size, PixelFormat::BGRX);
     for (int y = 0; y < size.height(); ++y)
         for (int x = 0; x < 4 * size.width(); ++x) pixels->row(y)[x] = uint8_t(number + x + 31 * y);
     return SampleBuffer::video(pixels, {MediaTime(1, 30), MediaTime(number, 30)});
@@ -42,10 +44,27 @@ SampleBufferRef sound(int frames, int channels) {
                                QByteArray(reinterpret_cast<char*>(samples.data()), 4 * frames * channels), {7, 1});
 }
 
-struct NDI : ::testing::Test {
-    NDI() { NDIRuntime::setShared(runtime); }
+std::shared_ptr<NDIRuntime> libraryBefore(NDIStandIn& standIn) {
+    qputenv("NDI_RUNTIME_DIR_V6", VELA_NDI_TEST_LIBRARY);
+    static const auto& library = *new std::shared_ptr<NDIRuntime>(NDILibrary::load());
+    void* opened = dlopen(VELA_NDI_TEST_LIBRARY "/libndi.so.6", RTLD_NOW);
+    reinterpret_cast<void (*)(NDIStandIn*)>(dlsym(opened, "setStandIn"))(&standIn);
+    return library;
+}
+
+// Everything holds for the stand-in, and through a library with the functions of the maker's.
+struct NDI : ::testing::TestWithParam<bool> {
+    NDI() { NDIRuntime::setShared(GetParam() ? libraryBefore(*runtime) : runtime); }
     ~NDI() override { NDIRuntime::setShared(nullptr); }
 
+    // As soon as it is on the network.
+    static Ref<NDISendSource> send(const QString& name, const QStringList& groups = {}) {
+        const auto sender = NDISendSource::create(name, groups, {});
+        std::promise<bool> isMade;
+        sender->whenMade([&](bool isDone) { isMade.set_value(isDone); });
+        EXPECT_TRUE(isMade.get_future().get());
+        return sender;
+    }
     Ref<NDIReceiveSource> find(const QString& name) const {
         const QString whole = NDIStandIn::sourceNameFor(name);
         const auto records = runtime->makeFinder(true, {}, {})->currentSources();
@@ -53,10 +72,10 @@ struct NDI : ::testing::Test {
     }
     Ref<NDIReceiveSource> receive(const QString& name) const {
         const auto receiver = find(name);
-        receiver->setVideoDelegate(heard, Queue::main());
-        receiver->setAudioDelegate(heard, Queue::main());
         receiver->setMetadataDelegate(heard, Queue::main());
-        EXPECT_TRUE(receiver->startReceivingWithFPS(60));
+        receiver->setAudioDelegate(heard, Queue::main());
+        receiver->setVideoDelegate(heard, Queue::main());
+        EXPECT_TRUE(eventually([&] { return receiver->connected(); }));
         return receiver;
     }
 
@@ -64,58 +83,53 @@ struct NDI : ::testing::Test {
     const Ref<Listener> heard = std::make_shared<Listener>();
 };
 
-TEST(NoRuntime, NothingIsMade) {
-    EXPECT_FALSE(NDIInformation::NDIIsAvailable());
-    EXPECT_FALSE(NDISendSource::create("A", {}, {}));
-    EXPECT_FALSE(NDISourceBrowser::create({}));
-    EXPECT_EQ(make<NDIReceiveSource>(NDISourceRecord())->startReceivingWithFPS(30).error().code(), -2);
-}
+INSTANTIATE_TEST_SUITE_P(StandIn, NDI, ::testing::Values(false));
+INSTANTIATE_TEST_SUITE_P(Library, NDI, ::testing::Values(true));
 
-TEST_F(NDI, PicturesAndSoundArriveEqualAndCountFromTheFirstReceiver) {
-    const auto sender = NDISendSource::create("A", {}, {});
-    sender->sendSampleBuffer(picture(0));
+TEST_P(NDI, PicturesAndSoundArriveEqualAndCountFromOneMoment) {
+    const auto sender = send("A");
     const auto receiver = receive("A");
-    for (const auto& buffer : {picture(10), picture(11, {3, 2}), sound(100, 3)}) sender->sendSampleBuffer(buffer);
+    const double before = double(QDateTime::currentMSecsSinceEpoch()) / 1000;
+    for (const auto& buffer : {picture(210), sound(100, 3), picture(211, {3, 2})}) sender->sendSampleBuffer(buffer);
     ASSERT_TRUE(eventually([&] { return heard->video.size() == 2 && heard->audio.size() == 1; }));
 
-    EXPECT_EQ(PixelBuffer::image(heard->video[0]->image), PixelBuffer::image(picture(10)->image));
-    EXPECT_EQ(PixelBuffer::image(heard->video[1]->image), PixelBuffer::image(picture(11, {3, 2})->image));
-    EXPECT_EQ(heard->video[0]->presentationTime().value, 0);
-    EXPECT_EQ(heard->video[1]->presentationTime().value, 333333);
-    EXPECT_EQ(heard->video[1]->duration(), MediaTime(1, 30));
+    EXPECT_EQ(PixelBuffer::image(heard->video[0]->image), PixelBuffer::image(picture(210)->image));
+    EXPECT_EQ(PixelBuffer::image(heard->video[1]->image), PixelBuffer::image(picture(211, {3, 2})->image));
+    EXPECT_EQ(heard->video[0]->duration(), MediaTime(1, 30));
     EXPECT_EQ(heard->audio[0]->data, sound(100, 3)->data);
-    EXPECT_EQ(heard->audio[0]->presentationTime().value, 0);
     EXPECT_EQ(receiver->channelCount(), 3u);
 
-    receiver->stopReceiving();
-    sender->sendSampleBuffer(picture(12)); // is stale by the next start
-    ASSERT_TRUE(receiver->startReceivingWithFPS(60));
-    sender->sendSampleBuffer(picture(13));
-    ASSERT_TRUE(eventually([&] { return heard->video.size() > 2; }));
-    EXPECT_EQ(heard->video[2]->presentationTime(), MediaTime(1, 10));
+    const auto since = [&](const SampleBufferRef& buffer) {
+        return (buffer->presentationTime() - heard->video[0]->presentationTime()).seconds();
+    };
+    EXPECT_NEAR(heard->video[0]->presentationTime().seconds(), before, 30);
+    EXPECT_NEAR(since(heard->video[1]), 1 / 30.0, 1e-6);
+    EXPECT_NEAR(since(heard->audio[0]), 0, 1e-6);
+    sender->sendSampleBuffer(picture(0)); // of the next run
+    ASSERT_TRUE(eventually([&] { return heard->video.size() == 3; }));
+    EXPECT_GT(since(heard->video[2]), 0);
 }
 
-TEST_F(NDI, ASlowDelegateLosesWhatIsBeyondTen) {
-    const auto sender = NDISendSource::create("A", {}, {});
+TEST_P(NDI, ASlowDelegateLosesWhatIsBeyondTen) {
+    const auto sender = send("A");
     const auto receiver = receive("A");
     for (int count = 0; count < 30; ++count) sender->sendSampleBuffer(sound(8, 2));
     sender->sendSampleBuffer(sound(8, 1));
     while (receiver->channelCount() != 1) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    receiver->stopReceiving();
     bool isDrained = false;
     Queue::main().async([&] { isDrained = true; });
     ASSERT_TRUE(eventually([&] { return isDrained; }));
     EXPECT_EQ(heard->audio.size(), 10);
 }
 
-TEST_F(NDI, TallyReturnsAndAFailoverTakesOver) {
-    const auto main = NDISendSource::create("Main", {}, {}), spare = NDISendSource::create("Spare", {}, {});
+TEST_P(NDI, TallyReturnsAndAFailoverTakesOver) {
+    const auto main = send("Main"), spare = send("Spare");
     main->setFailsafe(find("Spare"));
     const auto receiver = receive("Main");
     receiver->setPreviewTally(true);
     EXPECT_TRUE(eventually([&] { return main->sendSampleBuffer(sound(8, 2)), main->previewTally(); }));
     EXPECT_FALSE(main->programTally());
-    EXPECT_EQ(main->connections(), 1u);
+    EXPECT_TRUE(eventually([&] { return main->sendSampleBuffer(sound(8, 2)), main->connections() == 1; }));
 
     std::jthread sending([&](std::stop_token stop) {
         while (!stop.stop_requested()) main->sendSampleBuffer(sound(8, 2));
@@ -127,12 +141,12 @@ TEST_F(NDI, TallyReturnsAndAFailoverTakesOver) {
     EXPECT_TRUE(spare->previewTally());
 }
 
-TEST_F(NDI, BrowsersFollowTheSendersOfTheirGroups) {
-    const auto open = NDISendSource::create("Open", {}, {}), own = NDISendSource::create("Own", {"a", "b"}, {});
+TEST_P(NDI, BrowsersFollowTheSendersOfTheirGroups) {
+    const auto open = send("Open"), own = send("Own", {"a", "b"});
     const auto browser = NDISourceBrowser::create({.pollingInterval = Seconds(0.01), .groups = {"b", "c"}});
     ASSERT_TRUE(eventually([&] { return !browser->availableSources().isEmpty(); }));
     const auto found = browser->sourcesWithName(NDIStandIn::sourceNameFor("Own"));
-    const auto namesake = NDISendSource::create("Own", {"c"}, {});
+    const auto namesake = send("Own", {"c"});
     ASSERT_TRUE(eventually([&] { return browser->availableSources().size() == 2; }));
     EXPECT_EQ(browser->availableSources().first(1), found);
     own->destroy();
@@ -140,8 +154,8 @@ TEST_F(NDI, BrowsersFollowTheSendersOfTheirGroups) {
     EXPECT_NE(browser->availableSources(), found);
 }
 
-TEST_F(NDI, MetadataReachesTheOtherEnd) {
-    const auto sender = NDISendSource::create("A", {}, {});
+TEST_P(NDI, MetadataReachesTheOtherEnd) {
+    const auto sender = send("A");
     NDIMetadata own;
     own.productLongName = "\"Q\" & <A's>";
     own.width = 1920, own.height = 1080, own.frameRate = 30, own.progressive = true;
@@ -163,10 +177,10 @@ TEST_F(NDI, MetadataReachesTheOtherEnd) {
     EXPECT_EQ(heard->said[0].keys(), QStringList{"ndi_capabilities"});
 }
 
-TEST_F(NDI, CommandsForACameraAreClipped) {
+TEST_P(NDI, CommandsForACameraAreClipped) {
     using Command = NDIPTZCommand;
     std::vector<Command> commands;
-    const auto sender = NDISendSource::create("A", {}, {});
+    const auto sender = send("A");
     runtime->makeSteerable(NDIStandIn::sourceNameFor("A"), [&](const Command& each) { commands.push_back(each); });
     const auto receiver = receive("A");
     ASSERT_TRUE(eventually([&] { return receiver->ptzSupported(); }));
@@ -175,20 +189,21 @@ TEST_F(NDI, CommandsForACameraAreClipped) {
         {{NDIReceiveSourcePTZPan, 2.5}, {NDIReceiveSourcePTZTilt, 0}, {NDIReceiveSourcePTZZoom, -3}});
     receiver->updatePTZValues({{NDIReceiveSourcePTZRecallPreset, 2}});
     receiver->updatePTZValues({{NDIReceiveSourcePTZRecallPreset, 3}, {NDIReceiveSourcePTZRecallSpeed, -0.2}});
-    receiver->stopReceiving();
+    ASSERT_TRUE(eventually([&] { return commands.size() == 5; }));
     EXPECT_THAT(commands, ElementsAre(Command{Command::PanTiltSpeed, 0, 0.5}, Command{Command::PanTilt, 1, 0},
                                       Command{Command::Zoom, -1}, Command{Command::RecallPreset, 0.5, 0, 2},
                                       Command{Command::RecallPreset, 0, 0, 3}));
 }
 
-TEST_F(NDI, LongSoundIsSentInPieces) {
-    const auto sender = NDISendSource::create("A", {}, {});
+TEST_P(NDI, LongSoundIsSentInPieces) {
+    const auto sender = send("A");
     const auto receiver = receive("A");
     const auto whole = sound(1001, 2);
     sender->splitAndSendAudioBuffer(whole, Queue("split"), Queue("send"), 300);
     ASSERT_TRUE(eventually([&] { return heard->audio.size() == 5; }));
     EXPECT_EQ(heard->audio[1]->sampleCount, 250);
-    EXPECT_EQ(heard->audio[1]->presentationTime().value, 52083);
+    const double step = (heard->audio[1]->presentationTime() - heard->audio[0]->presentationTime()).seconds();
+    EXPECT_NEAR(step, 250 / 48000.0, 1e-6);
     EXPECT_EQ(heard->audio[4]->sampleCount, 1);
     EXPECT_EQ(heard->audio[4]->channel(1)[0], whole->channel(1)[1000]);
 }
@@ -209,7 +224,7 @@ TEST(NDIFrames, NumbersThatDoNotFitTheDataDropTheFrame) {
             {.width = width, .height = height, .fourCC = fourCC, .data = data, .lineStride = stride}, pool);
         ASSERT_EQ(bool(buffer), isTaken) << width << ' ' << height << ' ' << stride;
         if (buffer) {
-            EXPECT_EQ(buffer->image->row(3)[3], buffer->image->format() == PixelFormat::BGRA ? 255 : 1);
+            EXPECT_TRUE(buffer->image->attachments.opaque);
         }
     }
     const int sounds[][5] = {{48000, 2, 6, 32, true},       {48000, 2, 9, 32, false}, {48000, 3, 8, 32, false},

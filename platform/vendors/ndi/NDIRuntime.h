@@ -20,7 +20,8 @@ struct NDITally {
     bool operator==(const NDITally&) const = default;
 };
 
-// Frames come from peers: no number in them is to be trusted. Timecodes count 100 ns.
+// Frames come from peers: no number in them is to be trusted. Timecodes count 100 ns, and mean what the sender likes.
+// Those that were captured may view the runtime's memory, and must go before their receiver.
 struct NDIVideoFrame {
     int width = 0, height = 0;
     uint32_t fourCC = 0;
@@ -29,6 +30,7 @@ struct NDIVideoFrame {
     int64_t timecode = 0;
     QByteArray data;
     int lineStride = 0;
+    std::shared_ptr<const void> memory; // of the data, unless that has its own
 };
 
 struct NDIAudioFrame {
@@ -36,6 +38,7 @@ struct NDIAudioFrame {
     int64_t timecode = 0;
     QByteArray data; // floats, one plane for each channel
     int channelStride = 0;
+    std::shared_ptr<const void> memory;
 };
 
 struct NDIMetadataFrame {
@@ -73,7 +76,6 @@ public:
     public:
         virtual ~Receiver() = default;
         virtual int connectionCount() = 0;
-        virtual int waitingFrames() = 0;
         virtual NDIFrame capture(int timeoutMilliseconds) = 0;
         virtual QString webControl() = 0; // empty when the sender has none
         virtual void setTally(NDITally tally) = 0;
@@ -98,7 +100,7 @@ public:
         virtual void setFailover(const std::optional<NDISourceRecord>& source) = 0;
     };
 
-    // Null, unless the user default NDIStandInKey asks for the stand-in: there is no back end for a real runtime.
+    // The one that is installed; the stand-in if the user default NDIStandInKey asks for it. Null without any.
     static std::shared_ptr<NDIRuntime> shared();
     static void setShared(std::shared_ptr<NDIRuntime> runtime);
 

@@ -13,6 +13,7 @@ namespace vela {
 
 namespace {
 
+const QString ownHost = QStringLiteral("127.0.0.1");
 constexpr int firstPort = 5961;
 constexpr int mostPictures = 8, mostOfOtherKinds = 64; // that wait for one peer
 
@@ -73,9 +74,9 @@ struct NDIStandIn::Network {
         return found;
     }
 
-    QString freeAddress() const {
+    QString freeAddress(const QString& host) const {
         for (int port = firstPort;; ++port) {
-            const QString address = QStringLiteral("127.0.0.1:%1").arg(port);
+            const QString address = QStringLiteral("%1:%2").arg(host).arg(port);
             if (std::ranges::none_of(senders, [&](auto* each) { return each->record.address == address; }))
                 return address;
         }
@@ -153,11 +154,6 @@ public:
         return end_.sender ? 1 : 0;
     }
 
-    int waitingFrames() override {
-        std::lock_guard lock(network_->mutex);
-        return int(end_.inbox.size());
-    }
-
     NDIFrame capture(int timeoutMilliseconds) override {
         std::unique_lock lock(network_->mutex);
         if (!network_->arrival.wait_for(lock, std::chrono::milliseconds(timeoutMilliseconds),
@@ -202,10 +198,10 @@ private:
 
 class NDIStandIn::LocalSender : public Sender {
 public:
-    LocalSender(std::shared_ptr<Network> network, const QString& name, const QString& groups)
+    LocalSender(std::shared_ptr<Network> network, const QString& host, const QString& name, const QString& groups)
         : network_(std::move(network)) {
         std::lock_guard lock(network_->mutex);
-        end_ = {{name, network_->freeAddress()}, groupsIn(groups)};
+        end_ = {{name, network_->freeAddress(host)}, groupsIn(groups)};
         network_->senders.push_back(&end_);
         network_->reconnect();
     }
@@ -290,8 +286,21 @@ std::unique_ptr<NDIRuntime::Receiver> NDIStandIn::makeReceiver(const NDISourceRe
     return std::make_unique<LocalReceiver>(network_, source, bandwidth);
 }
 
+// As the maker's, it refuses a name that this computer has already.
 std::unique_ptr<NDIRuntime::Sender> NDIStandIn::makeSender(const QString& name, const QString& groups) {
-    return std::make_unique<LocalSender>(network_, sourceNameFor(name), groups);
+    const QString whole = sourceNameFor(name);
+    {
+        std::lock_guard lock(network_->mutex);
+        if (std::ranges::any_of(network_->senders, [&](auto* each) {
+                return each->record.name == whole && each->record.address.startsWith(ownHost);
+            }))
+            return nullptr;
+    }
+    return std::make_unique<LocalSender>(network_, ownHost, whole, groups);
+}
+
+std::unique_ptr<NDIRuntime::Sender> NDIStandIn::makeSenderAt(const QString& address, const QString& name) {
+    return std::make_unique<LocalSender>(network_, address, sourceNameFor(name), QString());
 }
 
 } // namespace vela

@@ -18,6 +18,9 @@ public:
     // By which a sender that is made with that name is found.
     static QString sourceNameFor(const QString& name);
 
+    // One on another computer, which may have the name of this one.
+    std::unique_ptr<Sender> makeSenderAt(const QString& address, const QString& name);
+
     QString version() const override { return QStringLiteral("NDI stand-in"); }
     std::unique_ptr<Finder> makeFinder(bool showsLocalSources, const QString& groups,
                                        const QString& extraAddresses) override;

@@ -8,8 +8,8 @@ constexpr char accounts[] = "docs/accounts.md", calls[] = "docs/calls.md",
                camera[] = "docs/feeds.md#the-virtual-camera", comments[] = "docs/accounts.md#viewers-comments",
                compositions[] = "docs/compositions.md", feeds[] = "docs/feeds.md",
                firstShow[] = "README.md#a-first-show-in-five-steps", limits[] = "README.md#what-it-does-not-do",
-               panels[] = "docs/surfaces.md#x-keys-panels", remote[] = "docs/remote.md", sound[] = "docs/sound.md",
-               uploads[] = "docs/accounts.md#uploading-recordings";
+               ndi[] = "docs/feeds.md#ndi", panels[] = "docs/surfaces.md#x-keys-panels", remote[] = "docs/remote.md",
+               sound[] = "docs/sound.md", uploads[] = "docs/accounts.md#uploading-recordings";
 
 } // namespace
 
@@ -18,9 +18,9 @@ extern const HelpTopic helpTopics[] = {
     {"HYHTInstallationGuide", "<NMOnlineHelpBaseURLV6>introduction/velacast-installation-guide/", "README.md"},
     {"HYHTCreateADocument", "<NMOnlineHelpBaseURLV6>using-velacast/templates/", "docs/guide.md#new-shows"},
     {"HYHTPlaybackSettings", "<NMOnlineHelpBaseURLV6>playout-output-destinations/sdi-playout/", limits},
-    {"HYHTNDISenderSettings", "<NMOnlineHelpBaseURLV6>playout-output-destinations/nditm-playout/", limits},
+    {"HYHTNDISenderSettings", "<NMOnlineHelpBaseURLV6>playout-output-destinations/nditm-playout/", ndi},
     {"HYHTAudioAuxSettings", "<NMOnlineHelpBaseURLV6>sources-input/audio/", sound},
-    {"HYHTNDIGlobalSettings", "<NMOnlineHelpBaseURLV6>using-velacast/ndi-settings/", limits},
+    {"HYHTNDIGlobalSettings", "<NMOnlineHelpBaseURLV6>using-velacast/ndi-settings/", ndi},
     {"HYHTVirtualCameraSettings", "<NMOnlineHelpBaseURLV6>playout-output-destinations/virtual-camera/", camera},
     {"HYHTLayerStack", "<NMOnlineHelpBaseURLV6>layers-and-variants", "docs/guide.md#layers"},
     {"HYHTLayerSets", "<NMOnlineHelpBaseURLV6>layer-sets-scenes", "docs/guide.md#layer-sets"},
@@ -77,7 +77,7 @@ extern const HelpTopic helpTopics[] = {
     {"HYHTSourceRepository", "<NMOnlineHelpBaseURLV6>sources-and-the-sources-repository", "docs/guide.md#sources"},
     {"HYHTSourcesVideo", "<NMOnlineHelpBaseURLV6>sources-input/video/", "docs/guide.md#cameras"},
     {"HYHTSourcesBMD", "<NMOnlineHelpBaseURLV6>sources-input/blackmagic-design-video/", limits},
-    {"HYHTSourcesNDI", "<NMOnlineHelpBaseURLV6>sources-input/nditm-video-source/", limits},
+    {"HYHTSourcesNDI", "<NMOnlineHelpBaseURLV6>sources-input/nditm-video-source/", ndi},
     {"HYHTSourcesIOSDevices", "<NMOnlineHelpBaseURLV6>sources-input/ios-device-video/"},
     {"HYHTSourcesDualVideo", "<NMOnlineHelpBaseURLV6>sources-input/key-fill-source/", limits},
     {"HYHTSourcesScreenCapture", "<NMOnlineHelpBaseURLV6>sources-input/capturing-screen-content/screen-capture/",
@@ -107,7 +107,7 @@ extern const HelpTopic helpTopics[] = {
     {"HYHTOutputDestinationsStream", "<NMOnlineHelpBaseURLV6>playout-output-destinations/live-streaming/",
      "docs/guide.md#streams"},
     {"HYHTOutputDestinationsBMD", "<NMOnlineHelpBaseURLV6>playout-output-destinations/sdi-playout/", limits},
-    {"HYHTOutputDestinationsNDI", "<NMOnlineHelpBaseURLV6>playout-output-destinations/nditm-playout/", limits},
+    {"HYHTOutputDestinationsNDI", "<NMOnlineHelpBaseURLV6>playout-output-destinations/nditm-playout/", ndi},
     {"HYHTOutputDestinationsVirtualCamera", "<NMOnlineHelpBaseURLV6>playout-output-destinations/virtual-camera/",
      camera},
     {"HYHTOutputDestinationsFileUploader",

@@ -201,9 +201,8 @@ TEST_F(NDIShows, AToneGoesThroughTwoShowsUnchanged) {
     ASSERT_EQ(onTheNetwork().back().name, NDIStandIn::sourceNameFor("Last"));
     EXPECT_TRUE(eventually([&] {
         tone.send(*sender);
-        while (receiver->waitingFrames() > 0)
-            if (const NDIFrame frame = receiver->capture(0); const auto* sound = std::get_if<NDIAudioFrame>(&frame))
-                tone.hear(*sampleBufferFromNDIFrame(*sound));
+        for (NDIFrame frame; frame = receiver->capture(0), frame.index() != 0;)
+            if (const auto* sound = std::get_if<NDIAudioFrame>(&frame)) tone.hear(*sampleBufferFromNDIFrame(*sound));
         return tone.unbrokenSeconds() > 0.1;
     })) << tone.heard[0].older
         << ' ' << tone.heard[0].old;
@@ -278,13 +277,16 @@ TEST_F(NDIShows, ASourceOnAirStaysWhileTheUserEditsWhereToLook) {
     ASSERT_TRUE(discover("Camera") && discover("Idle"));
     const auto source = putOnAir(show, "Camera");
     const auto device = feed("Camera");
-    ASSERT_TRUE(eventually([&] { return device->isReceiving(); }));
+    ASSERT_TRUE(eventually([&] { return device->source->isWanted(); }));
     settings.extraIPs = QVariantMap{{"123.123.123.0", ""}};
     EXPECT_EQ(feed("Camera"), device);
     settings.receiveGroups = QVariantMap{{"studio", ""}}; // neither is in there
-    EXPECT_TRUE(eventually([] { return !feed("Idle"); }));
+    EXPECT_TRUE(eventually([&] {
+        camera->send(NDIAudioFrame{.sampleRate = 48000}); // it is no more than heard of
+        return !feed("Idle");
+    }));
     EXPECT_EQ(feed("Camera"), device);
-    EXPECT_TRUE(device->isReceiving());
+    EXPECT_TRUE(device->source->isWanted());
     settings.extraIPs = QVariantMap();
 }
 
