@@ -8,6 +8,8 @@
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
 
+#include <QLocale>
+
 namespace vela {
 
 namespace {
@@ -180,7 +182,15 @@ void NMAccountManager::fetchAccounts() {
 }
 
 Error NMAccountManager::obstacle() const {
-    return NMDataStore::shared().keychain().obstacle();
+    if (const Error obstacle = NMDataStore::shared().keychain().obstacle()) return obstacle;
+    std::unique_lock lock(mutex_);
+    QStringList lost = lost_;
+    lock.unlock();
+    lost.removeIf([this](const QString& title) { return accountExistsForProviderName(title); });
+    if (lost.isEmpty()) return {};
+    return Error::describing(SecretErrorDomain, SecretNotFound,
+                             QStringLiteral("What was stored to sign in to %1 is not there. Sign in again.")
+                                 .arg(QLocale::c().createSeparatedList(lost)));
 }
 
 void NMAccountManager::restoreAccounts() {
@@ -188,14 +198,20 @@ void NMAccountManager::restoreAccounts() {
     const QVariant privateData = store.keychain().objectForKey(accountsDataKey);
     const QVariant publicData = store.loadObjectFromPublicDataStoreFor(indexKey);
     if (!privateData.isValid() && !publicData.isValid()) return; // no account was ever added
-    const bool isIncomplete(obstacle());
-    const auto dictionaries = isIncomplete ? privateData.toMap() : mapValue(privateData);
-    if (!dictionaries) return NMAccountLog::log("Failed to fetch private account data");
+    const bool isIncomplete(store.keychain().obstacle());
+    if (!isIncomplete && !mapValue(privateData)) NMAccountLog::log("Failed to fetch private account data");
+    const QVariantMap dictionaries = privateData.toMap();
     const auto index = mapValue(publicData);
     if (!index) return NMAccountLog::log("Failed to fetch public account data");
+    QStringList lost;
     for (const auto& [uuid, title] : index->asKeyValueRange())
-        if (!isIncomplete || dictionaries->contains(uuid))
-            restoreAccount(uuid, title.toString(), dictionaries->value(uuid));
+        if (dictionaries.contains(uuid))
+            restoreAccount(uuid, title.toString(), dictionaries[uuid]);
+        else if (providerForTitle(title.toString()) != NMWebServiceProvider::notDefined)
+            lost.append(title.toString());
+    lost.removeDuplicates();
+    std::lock_guard lock(mutex_);
+    lost_ = lost;
 }
 
 void NMAccountManager::restoreAccount(const QString& uuidText, const QString& title, const QVariant& stored) {

@@ -80,11 +80,12 @@ private:
     void restoreAccount(const QString& uuid, const QString& title, const QVariant& dictionary);
     void discard(const NMAccount& account);
 
-    mutable std::mutex mutex_; // guards the next four
+    mutable std::mutex mutex_; // guards the next five
     Weak<NMAccountWebServiceCredentialsProviderProtocol> requirements_;
     Weak<NMAccountAppIdentifyingProtocol> appIdentification_;
     Weak<NMAccountOnlineHelpProvider> onlineHelp_;
     std::optional<QVariantMap> lastErrorInfo_;
+    QStringList lost_;        // the services of accounts that are listed, and of which nothing else was found
     std::mutex saving_;       // one save at a time, so that the last is of the latest; guards the next
     QSet<QString> discarded_; // UUIDs that no save carries over
     Token tokenCheck_, secretsToken_;

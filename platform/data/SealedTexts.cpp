@@ -169,7 +169,7 @@ QVariantMap SealedTexts::open(const QString& sealed, const QString& purpose) {
         if (!isForeign) locked_.prepend(part);
         if (!isForeign || !obstacle_) obstacle_ = isForeign ? foreign() : texts.error();
     }
-    isToBeSealedAnew_ = !obstacle_ && (parts.size() > 1 || sealed.startsWith(older));
+    isToBeSealedAnew_ = !obstacle_ && sealed.startsWith(older);
     return texts_;
 }
 

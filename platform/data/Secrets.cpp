@@ -26,8 +26,9 @@ Result<void> unlessMissing(const Result<void>& result) {
 }
 
 // The service, and the file for what the service did not take. What the file has under the name itself is whole and
-// newer than what the service has. Under names of their own lie there what is to be joined with the service's, and
-// notes of what that holds: when it is out of reach, the answer must not be that there is nothing.
+// newer than what the service has. Under names of their own lie there what is to be joined with the service's, should
+// that turn out to have some, and notes of what it holds: when it is out of reach, the answer must not be that there is
+// nothing.
 class AllSecrets : public Secrets {
 public:
     AllSecrets(const QString& folder, std::unique_ptr<SecretService> service)
@@ -59,6 +60,7 @@ public:
                                   : secret  ? service_->set({service, account}, *secret)
                                             : unlessMissing(service_->remove({service, account}));
         if (!kept && !secret && isNoted({service, account})) return kept;
+        if (!kept && secret && service_ && !reading.stored()) return file_.set(apartOf(service), account, *secret);
         TRY(!kept && secret ? file_.set(service, account, *secret) : forget(service, account));
         TRY(forget(apartOf(service), account));
         if (!kept) return {};
@@ -92,6 +94,7 @@ private:
     Result<QByteArray> fromService(const Name& name) const {
         if (!service_) return Error(SecretErrorDomain, SecretNotFound);
         auto kept = service_->get(name);
+        if (kept && !isNoted(name)) (void)file_.set(noteOf(name.service), name.account, {}); // the notes were lost
         if (kept) return kept;
         if (isMissing(kept.error()) && isNoted(name) && service_->isLocked()) kept = SecretService::lockedError();
         const bool hasNoService = kept.error().is(SecretErrorDomain, SecretsNotAvailable);
@@ -121,7 +124,7 @@ private:
         if (hasOpened) NotificationCenter::shared().post(SecretsDidOpenNotification);
     }
 
-    SecretFile file_;
+    mutable SecretFile file_;
     const std::unique_ptr<SecretService> service_; // null without one
     std::atomic<bool> isAsking_ = false;
     mutable std::mutex mutex_; // guards the rest

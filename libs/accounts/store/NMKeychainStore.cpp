@@ -63,7 +63,7 @@ auto NMKeychainStore::item(bool triesAgain) -> Item& {
     if (reading.obstacle() && !item_) logFailure("Read", reading.obstacle());
     // What is in memory has what lay apart, and is newer.
     const QVariantMap newer = item_ ? item_->dictionary : decoded(reading.later());
-    const bool isToBeJoined = !reading.obstacle() && !newer.isEmpty();
+    const bool isToBeJoined = reading.stored() && !newer.isEmpty();
     item_ = Item{reading, joined(decoded(reading.stored()), newer)};
     if (isToBeJoined && !std::exchange(synchronizationNeeded_, true)) writeLater(writeDelay);
     return *item_;

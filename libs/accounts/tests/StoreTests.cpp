@@ -140,6 +140,16 @@ TEST_F(Manager, CarriesOverWhatItCannotLoadButNotWhatWasRemoved) {
     EXPECT_EQ(store.loadObjectFromPublicDataStoreFor("accounts.plist").toMap().keys(), stored().keys());
 }
 
+TEST_F(Manager, AccountsWhoseTokensAreGoneAreNamedUntilTheUserSignsInAgain) {
+    add(twitch, {{"USERNAME", "ann"}});
+    NMDataStore::shared().keychain().removeObjectForKey("accountsData");
+    restart();
+    EXPECT_TRUE(manager.accounts.isEmpty());
+    EXPECT_TRUE(manager.obstacle().localizedDescription().contains("sign in to Twitch"));
+    add(twitch, {{"USERNAME", "ann"}});
+    EXPECT_FALSE(manager.obstacle());
+}
+
 TEST_F(Manager, ADamagedIndexCostsNoToken) {
     const auto first = add(twitch, {{"USERNAME", "ann"}});
     NMDataStore::shared().waitUntilSaved();

@@ -207,6 +207,22 @@ TEST_F(SecretServiceTest, HoldsTheSecretsWhileItIsThere) {
     ASSERT_TRUE(secrets.remove("stream", "me"));
     EXPECT_TRUE(isMissing(secrets.get("stream", "me").error()));
     EXPECT_TRUE(isMissing(secrets.remove("stream", "me").error()));
+
+    // Nothing tells any more what it holds; yet what is new doesn't hide that.
+    ASSERT_TRUE(secrets.set("stream", "me", "old"));
+    ASSERT_TRUE(removeItem(place));
+    EXPECT_EQ(*secrets.get("stream", "me"), "old");
+    stop(keyRing_);
+    stop(bus_);
+    EXPECT_TRUE(secrets.get("stream", "me").error().is(SecretErrorDomain, SecretsNotAvailable)) << "it was noted again";
+    ASSERT_TRUE(removeItem(place));
+    EXPECT_TRUE(isMissing(secrets.get("stream", "me").error()));
+    ASSERT_TRUE(secrets.set("stream", "me", "new"));
+    EXPECT_EQ(*secrets.get("stream", "me"), "new");
+    SetUp();
+    const SecretReading both = secrets.read("stream", "me");
+    EXPECT_EQ(both.stored(), "old");
+    EXPECT_EQ(both.later(), "new");
 }
 
 TEST_F(SecretServiceTest, WhatIsLockedStaysAndWhatIsNewJoinsIt) {
