@@ -38,6 +38,13 @@ void NMPeriscopeNetworkService::requestAccountAccessTokenWith(const QString& cod
     if (!request) return;
     send(*request, {"requestAccessTokenWith"}, [=, this](const JsonAnswer& answer) {
         const auto user = mapValue(answer.object.value("user"));
+        const QString own = account()->userName, name = user ? textOf(user->value("username")) : QString();
+        if (!inLoginFlow && !own.isEmpty() && !name.isEmpty() && name != own)
+            return reportToUser(Error(
+                {}, 0,
+                {{ErrorDescriptionKey, "Re-authorization failed."},
+                 {ErrorFailureReasonKey, QStringLiteral("The browser is signed in as %1, not as %2.").arg(name, own)},
+                 {ErrorRecoverySuggestionKey, "Sign in there with this account, and try again."}}));
         if (!user || !takeTokens(answer)) {
             if (answer) {
                 logUnknownFailure("account tokens");

@@ -127,7 +127,7 @@ TEST_F(AccountsPane, AuthorizeMakesTheAccountValidAgain) {
 }
 
 TEST_F(AccountsPane, AuthorizeAsSomebodyElseLeavesTheAccountToItsUser) {
-    for (const NMWebServiceProvider provider : {twitch, youtube, vimeo, zoom, boxCast, screen9, facebook}) {
+    for (const NMWebServiceProvider provider : {twitch, youtube, vimeo, zoom, boxCast, screen9, facebook, periscope}) {
         SCOPED_TRACE(qPrintable(getStringKeyFor(provider)));
         const auto account = signIn(provider);
         const auto user = [&] {
@@ -145,7 +145,7 @@ TEST_F(AccountsPane, AuthorizeAsSomebodyElseLeavesTheAccountToItsUser) {
         ASSERT_EQ(opened.size(), 1);
         visit(QUrl(opened.takeFirst()));
         settle();
-        const int accounts = provider == facebook ? 1 : 2; // Facebook asks for the account's own user
+        const int accounts = provider == facebook || provider == periscope ? 1 : 2; // they ask for its own user
         EXPECT_TRUE(spinUntil([&] { return manager.accounts.size() == accounts; }, 30000));
         EXPECT_EQ(user(), before);
         EXPECT_FALSE(account->isValid());
