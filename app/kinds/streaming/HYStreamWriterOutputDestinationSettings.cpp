@@ -7,6 +7,7 @@
 #include "app/kinds/streaming/services/HYStreamingServicesManager.h"
 #include "libs/accounts/NMAccountManager.h"
 #include "platform/data/Bundle.h"
+#include "platform/data/Secrets.h"
 #include "platform/data/Values.h"
 
 namespace vela {
@@ -108,11 +109,13 @@ QString HYStreamWriterOutputDestinationSettings::summary() const {
 Trouble HYStreamWriterOutputDestinationSettings::missing() const {
     const auto service = selectedStreamingService();
     if (service) return service->missing();
-    const bool isLocked(NMAccountManager::shared().obstacle());
-    return {.text =
-                isLocked ? "The account is locked in the desktop's key ring" : "Not signed in to the chosen account",
-            .remedy = "Show Accounts",
-            .mend = [] { selectPrefPane("HYPrefsAccounts"); }};
+    if (NMAccountManager::shared().obstacle().is(SecretErrorDomain, SecretsLocked))
+        return {.text = "The account is locked in the desktop's key ring", .remedy = "Unlock", .mend = [] {
+                    Secrets::shared().askToUnlock();
+                }};
+    return {.text = "Not signed in to the chosen account", .remedy = "Show Accounts", .mend = [] {
+                selectPrefPane("HYPrefsAccounts");
+            }};
 }
 
 // Only the server, since the rest of the address may be a secret that is kept apart from the show.

@@ -1,14 +1,12 @@
 #include "app/kinds/streaming/views/HYStreamSettingsViewController.h"
 
 #include "app/base/shell/preferences/SS_PreferencePaneProtocol.h"
-#include "app/base/uikit/controls/kit/UnlockRow.h"
 #include "app/kinds/streaming/HYStreamWriterOutputDestinationSettings.h"
 #include "app/kinds/streaming/services/HYStreamFMLEParser.h"
 #include "app/kinds/streaming/services/HYStreamingServicesManager.h"
 #include "app/kinds/streaming/views/HYStreamSubmissionViewController.h"
 #include "app/window/outputlist/OutputForm.h"
 #include "libs/accounts/AccountChanges.h"
-#include "libs/accounts/NMAccountManager.h"
 #include "platform/threads/Log.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/FilePanels.h"
@@ -51,7 +49,6 @@ QWidget* HYStreamSettingsViewController::loadView() {
 
     Form form(this);
     FormRow& service = form.row("Service:", streamingServicesPopUpButton_);
-    form.wide(missingAccount_ = new UnlockRow("The chosen account is missing."));
     form.wide(serviceView_ = new QWidget);
     form.gap();
     addVideoChooser(form, *settings_);
@@ -141,9 +138,6 @@ void HYStreamSettingsViewController::updateServiceMenu() {
     for (const auto& platform : missing) addNote(platform->name());
     if (!missing.isEmpty()) addNote("Without an account, \"Custom RTMP Server\" takes their stream key");
     const auto selected = settings_->selectedStreamingService();
-    const Error obstacle = selected ? Error() : NMAccountManager::shared().obstacle();
-    missingAccount_->setObstacle(obstacle);
-    missingAccount_->parentWidget()->setVisible(bool(obstacle)); // its row
     if (!selected || !popUp.selectItemWithRepresentedObject(selected->uuidString())) popUp.setCurrentIndex(-1);
 }
 

@@ -9,7 +9,6 @@ class Form;
 class HYStreamSubmissionViewController;
 class HYStreamWriterOutputDestinationSettings;
 class PopUpButton;
-class UnlockRow;
 struct HYStreamFMLEParseResult;
 
 // The settings pane of a stream output. A service brings its own part with `addView`, as a form without margins.
@@ -41,7 +40,6 @@ private:
     Ref<ViewController> currentServiceController_;
     Ref<HYStreamSubmissionViewController> submission_;
     PopUpButton* streamingServicesPopUpButton_ = nullptr;
-    UnlockRow* missingAccount_ = nullptr;
     QWidget* serviceView_ = nullptr;
     std::vector<Token> accountChanges_;
 };
