@@ -56,7 +56,7 @@ void NetworkSource::begin() {
         this, [this](const Error& obstacle) { troubles->tell("secrets", troubleWithPassword(obstacle)); },
         New | Initial));
     observations_.push_back(Reach::observe(this, [this](const QList<Reach>& allowed) {
-        if (allowed.contains(reach())) restart();
+        if (allowed.contains(reach())) update(true);
     }));
     for (const QString& key : connectionKeys())
         observations_.push_back(observe(this, key, New | Old, [this](const Change& change) {
@@ -136,9 +136,13 @@ void NetworkSource::disconnect() {
     update(false);
 }
 
-// What another user has sealed counts as missing until the user changes something.
+// What another user has sealed counts as missing until the user changes something. What is locked may still come.
 void NetworkSource::restart() {
     if (isForeign(missingSecrets)) missingSecrets = Error();
+    {
+        std::lock_guard lock(mutex_);
+        triesWithoutSecrets_ = true;
+    }
     update(true);
 }
 
@@ -172,7 +176,7 @@ void NetworkSource::update(bool isAnew) {
     const Error refusal = Error::describing(QStringLiteral("com.nemba.velacast.network"), 1,
                                             "This was not set up here. It runs once you have allowed it.");
     const Error missing = missingSecrets;
-    const bool isLocked = missing && !isForeign(missing);
+    const bool isLocked = missing && !isForeign(missing) && !triesWithoutSecrets_;
     queue_.async([run = run_,
                   attempt = isHeldBack ? refusal
                             : isLocked ? missing

@@ -29,7 +29,7 @@ public:
     // For the user alone.
     void agree() { Reach::allow({reach()}); }
 
-    // Why passwords of the connection are missing. While they are locked, nothing is tried.
+    // Why passwords of the connection are missing. While they are locked, nothing is tried until the user changes it.
     Property<Error> missingSecrets{this, "missingSecrets"};
 
     // How the connection is; empty while it is in trouble. Changed on the main thread.
@@ -85,7 +85,7 @@ private:
     std::vector<Token> observations_;
     Token secretsToken_;
     std::mutex mutex_; // for the rest
-    bool hasBegun_ = false, isShown_ = false;
+    bool hasBegun_ = false, isShown_ = false, triesWithoutSecrets_ = false;
     Wish wish_ = Wish::None;
     std::shared_ptr<Run> run_;
     std::future<void> lastEnd_;

@@ -97,6 +97,11 @@ QString PageLogins::seal() const {
     return sealed_.seal(logins_);
 }
 
+bool PageLogins::areLocked() const {
+    std::lock_guard lock(mutex_);
+    return sealed_.isLocked();
+}
+
 void PageLogins::open(const QString& sealed) {
     std::lock_guard lock(mutex_);
     followForgetting();

@@ -26,8 +26,10 @@ public:
 
     // For the saved dictionary.
     QString seal() const;
-    // Reads what `seal` has made. Waits, perhaps for the user to unlock the secrets.
+    // Reads what `seal` has made.
     void open(const QString& sealed);
+    // Some that were read are locked. `open(seal())` reads them again.
+    bool areLocked() const;
 
 private:
     void followForgetting() const; // with the mutex held

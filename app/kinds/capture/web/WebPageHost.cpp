@@ -4,6 +4,7 @@
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/kinds/capture/web/HYWebBrowserSource.h"
 #include "app/kinds/capture/web/PageClick.h"
+#include "platform/data/Secrets.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
@@ -50,8 +51,16 @@ void WebPageHost::setup() {
         }));
     };
     observers_.push_back(failure.observe(this, [this](const QString& reason) {
-        if (const auto source = source_.lock())
-            source->troubles->tell("page", {.text = reason, .weight = Trouble::Weight::Error});
+        const auto source = source_.lock();
+        if (!source) return;
+        Trouble trouble{.text = reason, .weight = Trouble::Weight::Error};
+        if (!loginServer().isEmpty() && source->logins().areLocked())
+            trouble = {.text =
+                           QStringLiteral("The login for %1 is locked in the desktop's key ring").arg(loginServer()),
+                       .weight = Trouble::Weight::Error,
+                       .remedy = "Unlock",
+                       .mend = [] { Secrets::shared().askToUnlock(); }};
+        source->troubles->tell("page", trouble);
     }));
     follow("active", &WebPageHost::updateTimers);
     follow("originalWebViewSize", &WebPageHost::updateSize);
@@ -59,6 +68,14 @@ void WebPageHost::setup() {
     observers_.push_back(NotificationCenter::shared().observe(this, SignedIn, nullptr, [this](Notification&) {
         if (!loginServer().isEmpty()) load(wanted_); // perhaps with the same login
     }));
+    const auto openLogins = [this](Notification&) {
+        const auto source = source_.lock();
+        if (!source || !source->logins().areLocked()) return;
+        source->logins().open(source->logins().seal());
+        if (!loginServer().isEmpty()) load(wanted_);
+    };
+    observers_.push_back(
+        NotificationCenter::shared().observe(this, SecretsDidOpenNotification, nullptr, openLogins, Queue::main()));
 }
 
 void WebPageHost::cleanUp() {

@@ -7,6 +7,8 @@
 #include "app/kinds/network/HYFFmpegSource.h"
 #include "app/kinds/network/HYRTSPSource.h"
 #include "app/kinds/network/HYSRTSource.h"
+#include "platform/data/Folders.h"
+#include "platform/data/SecretFile.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/media/live/PlayoutClock.h"
 #include "platform/media/tests/Clips.h"
@@ -75,6 +77,19 @@ struct NetworkSources : ::testing::Test {
     const int port = reservedPort();
     Ref<NetworkSource> source;
 };
+
+TEST_F(NetworkSources, ALockedPassphraseHoldsUpNobodyWhoTypesItAnew) {
+    const QString item = "srtSourcePassphrase", place = applicationSupportFolder() + "/Secrets";
+    ASSERT_TRUE(SecretFile(place).set("in the secret service: " + item, "locked", {})); // which can't be reached
+    const auto caller = add<HYSRTSource>({{"identifier", "locked"}, {"srtHost", "localhost"}, {"srtPort", port}});
+    caller->agree();
+    caller->activateForRenderingTarget(HYRenderingTargetPreview);
+    ASSERT_TRUE(soon([&] { return !caller->troubles->isEmpty(); }));
+    EXPECT_FALSE(log().contains("Calling"));
+    caller->passphrase = QStringLiteral("typed anew");
+    EXPECT_TRUE(says("Calling"));
+    EXPECT_TRUE(caller->missingSecrets());
+}
 
 TEST_F(NetworkSources, ACallerNamesWhatIsWrongAndComesBack) {
     const auto caller = add<HYSRTSource>();
