@@ -62,13 +62,8 @@ void HYWriterOutputDestination::setup() {
         watch_.cancel();
         lookAfterRun(); // takes back what was told
     }));
-    observations_.push_back(
-        audioProvider_->observe(this, "mixConfiguration.troubles.shown", Initial, [this](const Change&) {
-            const auto own = std::dynamic_pointer_cast<HYWriterOutputDestinationSettings>(settings());
-            const bool hasSound = !own || own->audioProvider(); // pictures have none
-            const auto mix = hasSound ? audioProvider_->mixConfiguration() : nullptr;
-            troubles->tell("mix", mix ? mix->troubles->gravest() : Trouble());
-        }));
+    for (const char* key : {"choice", "mixConfiguration.troubles.shown"})
+        observations_.push_back(audioProvider_->observe(this, key, Initial, [this](const Change&) { tellOfSound(); }));
 }
 
 void HYWriterOutputDestination::didJoinShow() {
@@ -87,6 +82,17 @@ void HYWriterOutputDestination::willCleanUp() {
     watch_.cancel();
     videoProvider_->cleanUp();
     audioProvider_->cleanUp();
+}
+
+void HYWriterOutputDestination::tellOfSound() {
+    const auto own = std::dynamic_pointer_cast<HYWriterOutputDestinationSettings>(settings());
+    const bool hasSound = !own || own->audioProvider(); // pictures have none
+    const auto mix = hasSound ? audioProvider_->mixConfiguration() : nullptr;
+    troubles->tell("mix", mix ? mix->troubles->gravest() : Trouble());
+    troubles->tell("sound choice",
+                   {.text = mix && audioProvider_->isMissing()
+                                ? QStringLiteral("The chosen sound is missing, %1 plays").arg(mix->title())
+                                : QString()});
 }
 
 Ref<NMMOWriter> HYWriterOutputDestination::writer() const {

@@ -67,6 +67,7 @@ private:
     void startDispatcher(const MakeDispatcher& makeDispatcher);
     void finishStart(const Result<void>& result);
     void stopProviders();
+    void tellOfSound();
 
     Ref<HYVideoProvider> videoProvider_;
     Ref<HYAudioProvider> audioProvider_;

@@ -388,6 +388,7 @@ TEST_F(Outputs, WhatIsMissingStaysChosenAndIsFoundWhenItComes) {
     EXPECT_EQ(output->audioProvider()->playedMix(), 0u);
     EXPECT_FALSE(output->videoProvider()->videoSource());
     EXPECT_EQ(output->dictionaryRepresentation(), chosen);
+    EXPECT_TRUE(spinUntil([&] { return output->troubles->gravest().text.contains("is missing"); }, 20000));
 
     const auto again = make<CardSource>(show);
     again->setIdentifier(card->identifier());
@@ -395,6 +396,7 @@ TEST_F(Outputs, WhatIsMissingStaysChosenAndIsFoundWhenItComes) {
     EXPECT_EQ(output->audioProvider()->mixConfiguration->soloSource(), again);
     EXPECT_EQ(output->videoProvider()->videoSource(), again);
     EXPECT_EQ(output->dictionaryRepresentation(), chosen);
+    EXPECT_FALSE(output->troubles->gravest().text.contains("is missing"));
 }
 
 TEST_F(Outputs, ASourceIsHeardAloneThroughAMixThatGoesWithTheChoice) {
