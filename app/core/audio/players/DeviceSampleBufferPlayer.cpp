@@ -32,6 +32,7 @@ void DeviceSampleBufferPlayer::setup() {
 void DeviceSampleBufferPlayer::enablePlayout(bool isAllowed) {
     std::lock_guard lock(mutex_);
     isPlayoutAllowed_ = isAllowed;
+    usualDevice_.clear();
     end();
 }
 
@@ -89,10 +90,12 @@ bool DeviceSampleBufferPlayer::goesOn(const SampleBuffer& sound, uint64_t hostTi
     return late <= allowedAudioDelay_ && lateFor_ <= allowedAudioDelay_;
 }
 
-std::optional<AudioDeviceInfo> DeviceSampleBufferPlayer::wantedDevice() const {
+std::optional<AudioDeviceInfo> DeviceSampleBufferPlayer::wantedDevice() {
     const auto devices = AudioDevices::shared();
-    const QString uid = audioOutputDeviceUniqueID;
-    return uid.isEmpty() ? devices->device(devices->defaultDevice(AudioDevices::Output)) : devices->deviceForUid(uid);
+    const QString chosen = audioOutputDeviceUniqueID;
+    if (chosen.isEmpty() && usualDevice_.isEmpty())
+        if (const auto usual = devices->device(devices->defaultDevice(AudioDevices::Output))) usualDevice_ = usual->uid;
+    return devices->deviceForUid(chosen.isEmpty() ? usualDevice_ : chosen);
 }
 
 bool DeviceSampleBufferPlayer::playsOn(const AudioDeviceInfo& device) const {

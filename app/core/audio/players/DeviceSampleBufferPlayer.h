@@ -8,7 +8,9 @@ namespace vela {
 class SampleBufferTimeline;
 
 // Plays buffers of sound on a device of AudioDevices::shared(). The first one is heard at once and sets the time for
-// those that follow. While its device is not there sound is dropped; it goes on with the first buffer after that.
+// those that follow. While its device is not there sound is dropped; it goes on with the first buffer after that. The
+// default device is looked up when playing is allowed: a voice in the headphones never moves to the hall's
+// loudspeakers.
 class DeviceSampleBufferPlayer : public SampleBufferPlayer {
 public:
     // Sound that comes too late is not heard. When it is later than this many seconds, or was late for as long, playing
@@ -40,7 +42,7 @@ private:
     // All with the mutex held.
     void play(const SampleBufferRef& sound, uint64_t hostTime);
     bool goesOn(const SampleBuffer& sound, uint64_t hostTime);
-    std::optional<AudioDeviceInfo> wantedDevice() const;
+    std::optional<AudioDeviceInfo> wantedDevice();
     bool playsOn(const AudioDeviceInfo& device) const;
     AudioStatus connect(const AudioDeviceInfo& device);
     void end();
@@ -51,7 +53,8 @@ private:
     mutable std::mutex mutex_; // guards what follows
     bool isPlayoutAllowed_ = false;
     float volume_ = 1;
-    double lateFor_ = 0; // s
+    double lateFor_ = 0;  // s
+    QString usualDevice_; // the UID of the default one since playing is allowed
     MediaTime endedAt_ = MediaTime::zero();
     std::shared_ptr<SampleBufferTimeline> timeline_; // null while it stands still
     std::optional<AudioDeviceInfo> device_;          // that the unit plays on

@@ -125,21 +125,26 @@ TEST_F(DevicePlayer, BeginsAnewWhenSoundStaysLate) {
     }
 }
 
-TEST_F(DevicePlayer, FollowsTheDevicesThatAreThere) {
+TEST_F(DevicePlayer, KeepsItsDeviceUntilItIsStartedAnew) {
     front->play();
     front->enqueue(sound(1, 0.5f));
     const auto id = devices->defaultDevice(AudioDevices::Output);
     devices->unplug(id);
     front->enqueue(sound(1.1, 0.5f));
     pass(0.15);
-    EXPECT_GT(heardFor(0.5f, "other"), 0.1) << "it is the default one now";
+    EXPECT_EQ(heardFor(0.5f, "other"), 0) << "though it is the default one now";
+    front->pause();
+    front->play();
+    front->enqueue(sound(1.2, 0.5f));
+    pass(0.15);
+    EXPECT_GT(heardFor(0.5f, "other"), 0.09);
     devices->unplug(devices->deviceForUid("other")->id);
     front->enqueue(sound(1.3, 0.5f));
     EXPECT_FALSE(front->isPlaying());
-    plugIn("default", 44100);
+    plugIn("other", 44100);
     front->enqueue(sound(60, 0.5f));
     pass(0.15);
-    EXPECT_NEAR(heardFor(0.5f), 0.1 * 44100 / Rate, 0.003) << "what came meanwhile is not made up for";
+    EXPECT_NEAR(heardFor(0.5f, "other"), 0.1 * 44100 / Rate, 0.003) << "what came meanwhile is not made up for";
 }
 
 TEST_F(DevicePlayer, KeepsStepWithPictures) {
