@@ -60,6 +60,9 @@ QWidget* HYPrefsRemoteControl::loadView() {
     password.follow("password", [field = passwordField](const QVariant& value) {
         if (field->text() != value.toString()) field->setText(value.toString());
     });
+    password.follow("storageFailure", [weak = weakOf(this)](const QVariant&) {
+        if (const auto self = weak.lock(); self && self->passwordLabel) self->updateUI();
+    });
     passwordLabel = password.label();
     form.gap();
     FormRow& status = form.bindTo(httpServer_).row({}, serverDetails);
@@ -91,7 +94,8 @@ void HYPrefsRemoteControl::updateUI() {
     if (isRunning) passwordField->clearFocus();
     passwordLabel->setEnabled(!isRunning);
     passwordField->setEnabled(!isRunning);
-    passwordField->setPlaceholderText(isRunning ? "no password set" : "optional");
+    const bool isUnknown(HYHTTPSecurityProvider::shared().storageFailure());
+    passwordField->setPlaceholderText(isUnknown ? "" : isRunning ? "no password set" : "optional");
     setServerDetails();
 }
 
