@@ -119,6 +119,7 @@ TEST_F(Choices, OutlastAnEveningWithoutWhatWasChosen) {
          [&] { return settingsOf<HYAudioOutputDestinationSettings>("Hall")->outputDevice->name() == "Hall"; }},
         {"screen of an output", [&] { return settingsOf("Audience")->valueForKey("screenName") == "HDMI-1"; }},
         {"card", [&] { return settingsOf("Card")->ready(); }},
+        {"source of a filter", [&] { return source("Corner")->isUsingSource(source("Bars").get()); }},
         {"source of a layer",
          [&] { return show->layers->layers().first()->editSetting()->usesSource(*source("Bars")); }}};
 
