@@ -33,6 +33,16 @@ Result<std::unique_ptr<FilmTrack>> FilmTrack::open(const QString& path, const As
 }
 
 Result<FilmTrack::Picture> FilmTrack::pictureAt(const MediaTime& time) {
+    neededFrom_ = time - MediaTime(1, 1);
+    auto picture = search(time);
+    const bool mayBeLeftOut = picture && *picture && picture->timing.presentationTime < neededFrom_;
+    neededFrom_ = MediaTime::negativeInfinity();
+    if (!mayBeLeftOut) return picture;
+    current_ = {}; // it is shown for longer
+    return search(time);
+}
+
+Result<FilmTrack::Picture> FilmTrack::search(const MediaTime& time) {
     if (!current_ || time < current_.timing.presentationTime || !isAheadInSameGroup(time)) {
         // The first picture behind the place may come later than the time: then its key frame lies further back.
         for (double back = 0;; back = back * 4 + 1) {
@@ -114,6 +124,9 @@ Result<void> FilmTrack::sendPacket() {
             continue;
         }
         if (!isEnd) leaps_.mend(*stream_, *packet_);
+        const bool isNeeded = isEnd || packet_->pts == AV_NOPTS_VALUE ||
+                              mediaTime(packet_->pts - offset_, stream_->time_base) >= neededFrom_;
+        decoder_->skip_frame = isNeeded ? AVDISCARD_DEFAULT : AVDISCARD_NONREF;
         status = avcodec_send_packet(decoder_.get(), isEnd ? nullptr : packet_.get());
         av_packet_unref(packet_.get());
         // A damaged packet spoils its own picture only.

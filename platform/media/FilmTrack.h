@@ -32,6 +32,7 @@ public:
 
 private:
     FilmTrack();
+    Result<Picture> search(const MediaTime& time);
     Result<Picture> decode();
     Result<Picture> decodeWhole();
     Result<void> sendPacket();
@@ -46,8 +47,9 @@ private:
     AVStream* stream_ = nullptr;
     int64_t offset_ = 0;
     StampLeaps::Reader leaps_;
-    std::unique_ptr<Deinterlacer> fields_; // since the first picture that needs it
-    Picture current_, following_;          // given out last; decoded already
+    std::unique_ptr<Deinterlacer> fields_;                 // since the first picture that needs it
+    Picture current_, following_;                          // given out last; decoded already
+    MediaTime neededFrom_ = MediaTime::negativeInfinity(); // earlier ones only as far as others need them
     bool waitsForKeyFrame_ = false;
     MediaTime lastTime_; // invalid after a search, too
     MediaTime nextTime_; // for a picture that has none of its own; invalid while unknown, after a search

@@ -182,6 +182,19 @@ TEST(AssetReader, RangesBeginAndEndAtTheExactPicture) {
     }
 }
 
+// As a recorded screen has it on which nothing happens: no other picture needs the one that stays.
+TEST(AssetReader, ARangeCanBeginInTheMiddleOfALongPicture) {
+    const auto asset =
+        open(clips().make("paused.mkv", Clips::numbered("25", 60) +
+                                            ",setpts='if(lt(N,20),N,N+150)/25/TB' -fps_mode vfr -c:v libx264 -g 250 "
+                                            "-x264-params b-adapt=0:bframes=2:b-pyramid=0"));
+    for (const auto& [start, number] : {std::pair(4.0, 19), {7.0, 25}, {0.5, 12}}) {
+        const auto samples = readAll(asset, MediaType::Video, MediaTime::fromSeconds(start));
+        ASSERT_FALSE(samples.empty());
+        EXPECT_EQ(Clips::number(samples.front()->image), number);
+    }
+}
+
 TEST(AssetReader, SoundIsExactToTheSample) {
     auto asset = open(clips().make("count.wav", countingSound.arg(48000)));
     ASSERT_TRUE(asset);
