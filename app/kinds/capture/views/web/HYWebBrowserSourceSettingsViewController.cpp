@@ -35,9 +35,7 @@ class HYWebBrowserSourceSettingsViewController : public HYSourceSettingsViewCont
             return false;
         };
         Form form(this, Form::Style::SourceCard);
-        FormRow& address = form.row("URL:", urlTextField_, "websiteURL");
-        failure_ = web()->pageHost()->failure.observe(
-            this, [row = &address](const QString& reason) { row->setError(reason); }, New | Initial);
+        form.row("URL:", urlTextField_, "websiteURL");
         form.wide(new QWidget).addButton("Allow", "allowAddress:").shownIf("isHeldBack");
         form.button("Open Browser", "openWebsitePanel:");
         form.button("Use Current URL", "useCurrentUrlAsStartUrlButtonClicked:")
@@ -49,12 +47,11 @@ class HYWebBrowserSourceSettingsViewController : public HYSourceSettingsViewCont
     void cleanUp() override {
         HYSourceSettingsViewController::cleanUp();
         browsing_ = {};
-        failure_ = {};
         if (web()) web()->closeWebsitePanel();
     }
 
     TextField* urlTextField_ = nullptr;
-    Token browsing_, failure_;
+    Token browsing_;
 };
 
 static const bool added = addView<HYWebBrowserSource, HYWebBrowserSourceSettingsViewController>();
