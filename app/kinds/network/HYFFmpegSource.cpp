@@ -84,6 +84,8 @@ Result<void> runProgram(NetworkSource::Run& run, const QString& program, const Q
     auto arguments = splitArguments(text);
     if (!arguments) return refusal("A quote is not closed.");
     *arguments += deinterlacing(*arguments);
+    // Else it looks at a live stream for five seconds and more, in case that another track follows.
+    if (arguments->contains("-i")) *arguments = QStringList{"-analyzeduration", "1000000"} + *arguments;
     *arguments += {"-f",        "avi", "-pix_fmt", "bgra", "-vcodec", "rawvideo", "-acodec",
                    "pcm_s16le", "-ac", "2",        "-ar",  "48000",   "-"};
     const auto status = std::make_shared<std::promise<int>>();
