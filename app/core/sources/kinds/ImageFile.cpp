@@ -54,9 +54,10 @@ static std::shared_ptr<const void> takeRoom(qint64 bytes) {
     return {nullptr, [bytes](const void*) { roomTaken -= bytes; }};
 }
 
-// Enough for a photo that fills the program: it has other proportions, and gets smaller in steps.
+// Enough for a photo that fills the program: it has other proportions, and gets smaller in steps. As long as there is
+// twice the room, also for one of which only a part is shown.
 static qint64 bytesToFill(QSize program) {
-    constexpr qint64 least = 3840 * 2160; // pixels
+    const qint64 least = roomTaken < 2 * ImageFile::roomForWholePhotos ? 3840 * 2160 : 2 * 1920 * 1080; // pixels
     return 4 * std::max(least, 2 * qint64(program.width()) * program.height());
 }
 

@@ -400,7 +400,7 @@ TEST_F(Kinds, APictureFromAnotherDiskComesWhenThatAnswers) {
 TEST_F(Kinds, AmongManyPhotosOneHasFewerPixelsAndTheSamePlace) {
     const auto restore =
         qScopeGuard([room = ImageFile::roomForWholePhotos.load()] { ImageFile::roomForWholePhotos = room; });
-    const QSize whole(5120, 2560), reduced(3840, 1920);
+    const QSize whole(5120, 2560), smaller(3840, 1920), reduced(2560, 1280);
     QImage picture(whole, QImage::Format_RGB32);
     picture.fill(Qt::red);
     QPainter(&picture).fillRect(2560, 0, 2560, 2560, Qt::blue);
@@ -419,8 +419,8 @@ TEST_F(Kinds, AmongManyPhotosOneHasFewerPixelsAndTheSamePlace) {
     }
     photo->setImage({});
 
-    // The first that is held leaves no room for others until it goes.
-    ImageFile::roomForWholePhotos = 1;
+    // The first that is held leaves less room for others until it goes.
+    ImageFile::roomForWholePhotos = 35 << 20;
     const QByteArray bytes = *readFile(folder.filePath("photo.jpg"));
     ImageFile first;
     const auto isFirstWhole = [&] {
@@ -429,7 +429,11 @@ TEST_F(Kinds, AmongManyPhotosOneHasFewerPixelsAndTheSamePlace) {
         return first.picture.size() == whole;
     };
     ASSERT_TRUE(spinUntil(isFirstWhole, 60000));
-    EXPECT_EQ(ImageFile::decode(bytes).picture.size(), reduced);
+    {
+        const ImageFile second = ImageFile::decode(bytes), third = ImageFile::decode(bytes);
+        EXPECT_EQ(second.picture.size(), smaller);
+        EXPECT_EQ(third.picture.size(), reduced);
+    }
     first = {};
     EXPECT_EQ(ImageFile::decode(bytes).picture.size(), whole);
 }
