@@ -87,7 +87,7 @@ void DocumentWindows::read(const QVariantMap& document) {
 }
 
 void DocumentWindows::write(QVariantMap& document, bool isTemplate) const {
-    if (!windowController || isTemplate) return;
+    if (!windowController || !wereShown_ || isTemplate) return;
     QVariantMap state = document.value(VolatileStateKey).toMap(), frames = state.value(FramesKey).toMap();
     frames.insert(MainFrameKey, storedStringFromFrameOf(windowController->window()));
     if (const QScreen* screen = QGuiApplication::primaryScreen())
@@ -105,8 +105,8 @@ void DocumentWindows::write(QVariantMap& document, bool isTemplate) const {
 }
 
 void DocumentWindows::showWindows() {
-    if (windowController) return windowController->showWindow();
-    makeWindowControllers();
+    if (std::exchange(wereShown_, true)) return windowController->showWindow();
+    prepareWindows();
     restoreVolatileState();
     updateVelaCastNewsBadge();
     if (UserDefaults::standard().boolValue("HYUserDefaultsEnableKioskMode") &&
@@ -114,7 +114,8 @@ void DocumentWindows::showWindows() {
         programPanelController->switchPreviewPanelToFullscreen();
 }
 
-void DocumentWindows::makeWindowControllers() {
+void DocumentWindows::prepareWindows() {
+    if (windowController) return;
     windowController = make<HYDocumentWindowController>(show());
     programPanelController = make<HYProgramPreviewPanelController>(show());
     layerPreviewPanelController = make<HYLayerPreviewPanelController>(show());

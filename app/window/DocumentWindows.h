@@ -18,6 +18,7 @@ public:
 
     void read(const QVariantMap& document) override;
     void write(QVariantMap& document, bool isTemplate) const override;
+    void prepareWindows() override;
     void showWindows() override;
     void cleanup() override;
 
@@ -31,10 +32,10 @@ public:
     void toggleMonitor(Monitor monitor);
 
 private:
-    void makeWindowControllers();
     void restoreVolatileState();
     void updateVelaCastNewsBadge();
 
+    bool wereShown_ = false;
     QVariantMap volatileStateFromRead_;
     std::unique_ptr<DocumentMenus> menus_;
     Token multiviewPanelObservation_, newsObservation_;

@@ -13,6 +13,7 @@
 #include "app/core/document/ShowSaver.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/outputs/dispatch/HYOutputDispatcher.h"
+#include "app/core/show/ShowAttachment.h"
 #include "app/core/undo/DocumentUndo.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/FileLooks.h"
@@ -67,6 +68,12 @@ const auto opening = std::make_shared<int>();
 
 QString openingTitle(const QUrl& url) {
     return QStringLiteral("Opening document \"%1\"").arg(ShowPackage(url.toLocalFile()).name());
+}
+
+void prepareWindows(HYDocument& document) {
+    if (!hasDisplay()) return;
+    const UndoDisabled noUndo(document.undo);
+    for (const auto& attachment : document.attachments()) attachment->prepareWindows();
 }
 
 void reportOpened(const HYDocument& document, int documentCount) {
@@ -174,7 +181,10 @@ void HYDocumentController::load(const QString& title, Read read, std::function<v
         Result<Ref<HYDocument>> result =
             Error::describing(HYErrorDomain, 3, "The document could not be opened.", "The log tells more.");
         runGuarded([&] { result = read(); }, "Reading a document");
-        Queue::main().async([finish, result = std::move(result)] { finish(result); });
+        Queue::main().async([finish, result = std::move(result)] {
+            if (result) runGuarded([&] { prepareWindows(**result); }, "Making the windows of a document");
+            Queue::main().async([finish, result] { finish(result); });
+        });
     });
 }
 

@@ -23,6 +23,8 @@ public:
     virtual void read(const QVariantMap& /*document*/) {}
     // Sets its own keys. Those that it leaves alone keep what was read.
     virtual void write(QVariantMap& /*document*/, bool /*isTemplate*/) const {}
+    // The user is about to see the show, which does not run yet: a turn of the main thread for what takes long to make.
+    virtual void prepareWindows() {}
     // The show has begun to run.
     virtual void activate() {}
     // The user is to see the show: when it was opened, and when it is opened again. Never without a display.
