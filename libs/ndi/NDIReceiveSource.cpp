@@ -41,10 +41,10 @@ struct NDIReceiveSource::Reception {
     std::shared_ptr<NDIRuntime::Receiver> receiver; // null until it is made, and when the sender is gone
     std::shared_ptr<Reception> before;              // goes on until this one has taken over
     std::optional<PixelBufferPool> pool;
-    double lastLook = 0, lastPTZUpdate = 0, lastConnected = hostSeconds(), lastPicture = hostSeconds();
+    double lastLook = 0, lastPTZUpdate = 0, lastConnected = hostSeconds(), lastPicture = hostSeconds(), lastFrame = 0;
     double begun = hostSeconds();
     int64_t lastSound = 0;
-    bool hasTurn = false, hasPicture = false, isRefused = false, hasFailed = false;
+    bool hasTurn = false, hasPicture = false, hasBrought = false, isRefused = false, hasFailed = false;
 };
 
 NDIReceiveSource::NDIReceiveSource(const NDISourceRecord& source) : NDISource(source.name), source_(source) {}
@@ -174,12 +174,14 @@ bool NDIReceiveSource::Reception::connect(NDIReceiveSource& source) {
     source.setReceiver(made);
     made->setTally(source.tallyState_);
     begun = lastConnected = hostSeconds();
+    hasBrought = false;
     return true;
 }
 
-// The runtime takes long to find a sender again that went for a moment. A new receiver has it at once.
+// The runtime takes long to find a sender again that went for a moment, and longer to miss one whose cable was pulled.
+// A new receiver has it at once.
 void NDIReceiveSource::Reception::look(NDIReceiveSource& source) {
-    constexpr double longestAbsence = 2, longestSilence = 4; // s
+    constexpr double longestAbsence = 2, longestSilence = 3; // s
     const double now = lastLook = hostSeconds();
     const bool isConnected = receiver->connectionCount() > 0;
     if (isConnected) lastConnected = now;
@@ -188,7 +190,7 @@ void NDIReceiveSource::Reception::look(NDIReceiveSource& source) {
         lastPTZUpdate = now;
         source.updatePTZSupported(*receiver);
     }
-    const bool isLost = now > lastConnected + longestAbsence;
+    const bool isLost = now > lastConnected + longestAbsence || (hasBrought && now > lastFrame + longestSilence);
     if (bandwidth != NDIBandwidth::AudioOnly && (isLost || now > lastPicture + longestSilence) &&
         !std::exchange(hasFailed, true))
         source.deliver(source.video_, [&source, isLost](auto& delegate) {
@@ -203,9 +205,12 @@ void NDIReceiveSource::Reception::look(NDIReceiveSource& source) {
 void NDIReceiveSource::Reception::take(NDIReceiveSource& source, const NDIFrame& frame) {
     const auto* video = std::get_if<NDIVideoFrame>(&frame);
     const auto* audio = std::get_if<NDIAudioFrame>(&frame);
-    if (video || audio) source.lastFrame_ = hostSeconds();
+    if (video || audio) {
+        source.lastFrame_ = lastFrame = hostSeconds();
+        hasBrought = true;
+    }
     if (video) {
-        lastPicture = hostSeconds();
+        lastPicture = lastFrame;
         hasFailed = false;
         hasPicture = true;
     }

@@ -3,7 +3,9 @@
 #include "libs/ndi/NDIFrames.h"
 #include "libs/ndi/NDIReceiveSource.h"
 #include "platform/threads/Log.h"
+#include "platform/threads/ThreadChecks.h"
 
+#include <QSysInfo>
 #include <thread>
 
 namespace vela {
@@ -33,6 +35,19 @@ int64_t timeOfDay() {
            100;
 }
 
+// Whether another computer of this one's name sends under that name. Of two such sources only one would be found. The
+// first look takes a second.
+bool isTakenElsewhere(const QString& name, NDIRuntime& runtime) {
+    requireCurrent(makingQueue());
+    static const auto& finder = *new std::unique_ptr<NDIRuntime::Finder>(runtime.makeFinder(false, {}, {}));
+    static const bool hasLooked = (std::this_thread::sleep_for(Seconds(1.2)), true);
+    if (!finder || !hasLooked) return false;
+    const QString whole = QStringLiteral("%1 (%2)").arg(QSysInfo::machineHostName(), name);
+    return std::ranges::any_of(finder->currentSources(), [&](const NDISourceRecord& source) {
+        return source.name.compare(whole, Qt::CaseInsensitive) == 0;
+    });
+}
+
 } // namespace
 
 Ref<NDISendSource> NDISendSource::create(const QString& name, const QStringList& groups,
@@ -60,8 +75,10 @@ void NDISendSource::makeSender() {
     const auto runtime = isWanted ? NDIRuntime::shared() : nullptr;
     std::shared_ptr<NDIRuntime::Sender> made;
     QString used = name();
-    for (int number = 2; runtime && !(made = runtime->makeSender(used, groups_)) && number <= mostNumbers; ++number)
-        used = QStringLiteral("%1 %2").arg(name()).arg(number);
+    for (int number = 1; runtime && !made && number <= mostNumbers; ++number) {
+        if (number > 1) used = QStringLiteral("%1 %2").arg(name()).arg(number);
+        if (!isTakenElsewhere(used, *runtime)) made = runtime->makeSender(used, groups_);
+    }
     if (!made) return;
     publish(*made);
     lock.lock();

@@ -31,7 +31,7 @@ public:
     // Tells, on a queue of its own, whether the runtime has made the source; one that was refused is tried again. Until
     // then nothing is sent.
     void whenMade(std::function<void(bool)> handler);
-    // As it is called on the network, without the machine's name. Has a number when another program here has that name.
+    // As it is called on the network, without the machine's name. Has a number when that name is taken.
     QString sourceName() const;
 
     // Returns when it is sent; without receivers it is dropped. Pictures and sound may come from a thread each. Their

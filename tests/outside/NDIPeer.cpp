@@ -264,6 +264,7 @@ struct Judge {
     bool wasBright = true, wasLoud = true;
     double quietSince = 0;
     std::vector<std::array<double, 3>> flashes, beeps; // by several clocks
+    std::vector<int> flashPictures;                    // by number in the recording
     std::vector<std::string> faults;
 
     template <typename Grey> void see(Grey grey, std::array<double, 3> times) {
@@ -289,7 +290,7 @@ struct Judge {
             missing += step - 1, note("missing", step - 1);
         last = number;
         const bool isBright = grey(0.5, 0.625) > 128;
-        if (isBright && !wasBright) flashes.push_back(times);
+        if (isBright && !wasBright) flashes.push_back(times), flashPictures.push_back(pictures - 1);
         wasBright = isBright;
     }
 
@@ -394,6 +395,7 @@ int judgeRecording() {
     while (std::fread(picture.data(), 1, picture.size(), stdin) == picture.size())
         judge.see([&](double x, double y) { return picture[size_t(y * height) * width + size_t(x * width)]; }, {});
     judge.report();
+    for (const int picture : judge.flashPictures) std::printf("flash %d\n", picture);
     return 0;
 }
 

@@ -1,9 +1,9 @@
 # What the trial "ndi" tries, in the folder and on the computers "near" and "far" that it has made. The program runs on the
 # near one; cameras, and whoever receives it, on the far one. What a part finds wrong is told at the end.
-import glob, json, os, plistlib, re, shutil, subprocess, sys, time, urllib.request
+import array, glob, json, os, plistlib, re, shutil, statistics, subprocess, sys, time
 
 SECONDS = int(os.environ.get("NDI_SECONDS", 60))
-SIZES = os.environ.get("NDI_SIZES", "1280x720 1920x1080").split()
+PARTS = os.environ.get("NDI_PARTS", "hd full_hd comings_and_goings formats two_programs").split()
 BIN = os.environ["VELA_BIN"]
 faults, running = [], []
 
@@ -31,6 +31,11 @@ def tell(process, line):
     print(line, file=process.stdin, flush=True)
 
 
+def blame(what):
+    print("  FAULT:", what)
+    faults.append(what)
+
+
 def expect(what, condition, seconds=30):
     """How long it took."""
     begin = time.time()
@@ -42,8 +47,7 @@ def expect(what, condition, seconds=30):
         except (OSError, subprocess.CalledProcessError):
             pass
         time.sleep(0.1)
-    print(f"  {what}: NOT in {seconds} s")
-    faults.append(what)
+    blame(f"{what}: not in {seconds} s")
     return False
 
 
@@ -111,37 +115,168 @@ def report(log):
         return file.read()
 
 
+# ---- What is seen
+
+def number_in(program, path):
+    """What the camera's picture says, as the program shows it at that path; none without a camera."""
+    png = subprocess.run(["./on", program.computer, "curl", "-fsS", f"http://127.0.0.1:8989{path}/picture?format=png&width=640"],
+                         check=True, capture_output=True).stdout
+    grey = subprocess.run("ffmpeg -v error -i - -vf scale=160:90:flags=area,format=gray -f rawvideo -".split(), input=png,
+                          check=True, capture_output=True).stdout
+    bits = [grey[90 // 16 * 160 + int((bit + 0.5) * 8)] for bit in range(20)]
+    number = sum(1 << bit for bit in range(20) if bits[bit] > 128)
+    return number if number and not any(90 < value < 165 for value in bits) else None
+
+
+def lives(program, path, least=0):
+    """Whether pictures come that count on, from `least` up."""
+    before = number_in(program, path)
+    time.sleep(0.2)
+    after = number_in(program, path)
+    return before is not None and after is not None and least <= before < after
+
+
 def judge(recording):
-    """Pictures as the peer counts them, and how far sound is behind them in ms."""
+    """Counts its pictures as the peer does, and answers how many ms the sound is behind the picture at each clap."""
     grey = f"ffmpeg -v error -i {recording} -vf scale=160:90:flags=area,format=gray -fps_mode passthrough -f rawvideo -"
     counted = subprocess.run(f"{grey} | {BIN}/vela_ndi_peer judge", shell=True, check=True, capture_output=True, text=True)
-    print("  the recording:", counted.stdout.strip().replace("\n", "\n    "))
-    return counted.stdout
+    print("  recorded:", "\n    ".join(line for line in counted.stdout.splitlines() if not line.startswith("flash")))
+    stamps = subprocess.run(f"ffprobe -v error -select_streams v -show_entries packet=pts_time -of csv=p=0 {recording}",
+                            shell=True, check=True, capture_output=True, text=True).stdout
+    times = sorted(float(each.strip(",")) for each in stamps.split())
+    raw = subprocess.run(f"ffmpeg -v error -i {recording} -af aresample=async=1:first_pts=0 -ac 1 -ar 16000 -f s16le -",
+                         shell=True, check=True, capture_output=True).stdout
+    samples, beeps, quiet = array.array("h", raw), [], -1
+    for at, sample in enumerate(samples):
+        if abs(sample) > 1500:
+            if at / 16000 - quiet > 0.3:
+                beeps.append(at / 16000)
+            quiet = at / 16000
+    flashes = [times[int(each)] for each in re.findall(r"flash (\d+)", counted.stdout)]
+    return [(min(beeps, key=lambda beep: abs(beep - flash), default=9) - flash) * 1000 for flash in flashes]
 
 
-def pictures_and_claps(size):
+def judge_claps(what, apart):
+    if not apart:
+        return blame(what + ": no claps")
+    middle = statistics.median(apart)
+    print(f"  {what}: sound after picture by {min(apart):.0f} to {max(apart):.0f} ms, median {middle:.0f}, of {len(apart)}")
+    if abs(middle) > 40:
+        blame(what + ": claps")
+
+
+# ---- The parts
+
+def pictures_and_claps(width, height):
     """A camera on air, recorded, and received again, all at once."""
-    width, height = map(int, size.split("x"))
-    print(f"== {size} at 60, load {os.getloadavg()[0]:.0f}")
+    load = os.getloadavg()[0]
     camera = peer("far", "send", "Cam", f"width={width}", f"height={height}", log="camera.log")
     program = Program("near", width, height, 60)
     program.put_on_air("DEBIAN (Cam)")
     output = program.start_output("ndi")
-    time.sleep(5)
-    recording = program.start_output("fileRecording", location=os.getcwd(), filename="take" + size)
+    time.sleep(10)  # "once it runs"
+    recording = program.start_output("fileRecording", location=os.getcwd(), filename=f"take{height}")
     receiver = peer("far", "receive", "velaCast NDI", SECONDS, log="receiver.log")
+    time.sleep(1)
+    used, begin = program.processor_seconds(), time.time()
     time.sleep(SECONDS)
+    used = (program.processor_seconds() - used) / (time.time() - begin)
     program.ask(recording + "/setOff")
     expect("the receiver has all", lambda: "left in" in report("receiver.log"))
-    print(report("receiver.log"))
-    judge(glob.glob("take" + size + "*")[0])
+    told = report("receiver.log")
+    print("  received:", "\n    ".join(line for line in told.splitlines() if not line.startswith(("metadata", "event"))))
+    judge_claps("recording", judge(glob.glob(f"take{height}*")[0]))
+    for clock in "arrival", "timecode":
+        if not (found := re.search(rf"by {clock}: .* median (-?\d+)", told)) or abs(int(found[1])) > 40:
+            blame(f"claps by {clock}")
+    bare = re.findall(r"processor ([\d.]+)", report("camera.log"))
+    print(f"  processors: the program {used:.2f}; load {load:.0f} to {os.getloadavg()[0]:.0f}")
     stop(program.process)
     stop(camera)
 
 
+def hd():
+    pictures_and_claps(1280, 720)
+
+
+def full_hd():
+    pictures_and_claps(1920, 1080)
+
+
+def comings_and_goings():
+    camera = peer("far", "send", "Cam", "from=1000", log="camera.log")
+    program = Program("near", 640, 360, 30)
+    program.put_on_air("DEBIAN (Cam)")
+    expect("the camera is on air", lambda: lives(program, program.show))
+    expect("the camera is told", lambda: "tally program=1" in report("camera.log"))
+
+    stop(camera)
+    expect("the camera is missed", lambda: number_in(program, program.show) is None)
+    camera = peer("far", "send", "Cam", "from=100000", log="camera.log")
+    expect("it comes back", lambda: lives(program, program.show, 100000))
+
+    namesake = peer("near", "send", "Cam", "from=900000", log="namesake.log")
+    time.sleep(15)
+    if not 100000 < (number_in(program, program.show) or 0) < 900000:
+        blame("a namesake took its place")
+    print("  listed:", *(name for name in program.devices().values() if "Cam" in name), sep="\n    ")
+    stop(namesake)
+
+    stop(camera)
+    other = peer("far", "send", "Other", log="other.log")  # takes the port
+    time.sleep(1)
+    camera = peer("far", "send", "Cam", "from=200000", log="camera.log")
+    expect("it comes back under another address", lambda: lives(program, program.show, 200000))
+    subprocess.run(["./on", "far", "ip", "link", "set", "eth0", "down"], check=True)
+    expect("a pulled cable is told", lambda: "Can't capture from DEBIAN (Cam)" in report("near/velacast.log"))
+    time.sleep(10)
+    subprocess.run(["./on", "far", "ip", "link", "set", "eth0", "up"], check=True)
+    subprocess.run(["./on", "far", "ip", "route", "add", "default", "via", "10.7.7.254", "dev", "eth0"], check=False)
+    expect("the cable is back", lambda: lives(program, program.show, 200000))
+    for process in camera, other, program.process:
+        stop(process)
+
+
+def formats():
+    """All that may change while a camera is on air."""
+    camera = peer("far", "send", "Cam", log="camera.log")
+    program = Program("near", 640, 360, 30)
+    program.put_on_air("DEBIAN (Cam)")
+    expect("the camera is on air", lambda: lives(program, program.show))
+    for change in ("width=1920 height=1080", "width=641 height=361", "width=1280 height=720 padding=64", "format=BGRA",
+                   "format=BGRX", "format=RGBA", "format=UYVA", "format=UYVY fields=1", "fields=0 rate=25", "rate=59.94",
+                   "sound=44100", "sound=96000", "channels=1", "channels=8", "channels=0", "channels=2 stamps=zero",
+                   "stamps=none", "stamps=own sound=48000"):
+        for each in change.split():
+            tell(camera, each)
+        time.sleep(1.5)
+        expect(change, lambda: lives(program, program.show), 10)
+    stop(program.process)
+    stop(camera)
+
+
+def two_programs():
+    """The one's program is a source of the other, though both send under one name."""
+    camera = peer("far", "send", "Cam", log="camera.log")
+    near, far = Program("near", 640, 360, 30), Program("far", 640, 360, 30)
+    near.put_on_air("DEBIAN (Cam)")
+    near.start_output("ndi")
+    far.put_on_air("DEBIAN (velaCast NDI)")
+    expect("the second shows the first one's program", lambda: lives(far, far.show))
+    far.start_output("ndi")
+    expect("the first sees the second, which has another name", lambda: "DEBIAN (velaCast NDI 2)" in near.devices())
+    expect("the second still shows the first", lambda: lives(far, far.show))
+    for program in near, far:
+        print(f"  listed on the {program.computer} one:", *(name for name in program.devices().values() if "(" in name),
+              sep="\n    ")
+        stop(program.process)
+    stop(camera)
+
+
 try:
-    for size in SIZES:
-        pictures_and_claps(size)
+    for part in PARTS:
+        print(f"== {part}, load {os.getloadavg()[0]:.0f}")
+        globals()[part]()
 finally:
     for process in running[:]:
         stop(process)

@@ -1,6 +1,7 @@
 #include "app/kinds/ndi/NMMNDISourceManager.h"
 
 #include "app/core/sources/templates/UnavailableTemplates.h"
+#include "app/kinds/devices/HYDeviceManager.h"
 #include "app/kinds/devices/OfflineReasons.h"
 #include "app/kinds/ndi/NMMNDISettings.h"
 #include "libs/ndi/NDIInformation.h"
@@ -88,17 +89,18 @@ void NMMNDISourceManager::follow() {
     for (const auto& source : found) {
         const auto known = ndiSources();
         if (std::ranges::any_of(known, isOf(source->source()), &NMMNDISource::source)) continue;
-        const auto namesake =
-            std::ranges::find(known, source->name(), [](const auto& each) { return each->deviceIdentifier(); });
-        if (namesake == known.end()) {
-            add(source, source->name());
+        const QString name = source->name(), nameOfTwo = name + " @" + hostOfNDIAddress(source->IPAddress());
+        const auto namesake = std::ranges::find(known, name, [](const auto& each) { return each->deviceIdentifier(); });
+        const bool wasOneOfTwo = HYDeviceManager::sharedDeviceManager().deviceWithIdentifier(nameOfTwo) != nullptr;
+        if (namesake == known.end() || wasOneOfTwo) {
+            add(source, wasOneOfTwo ? nameOfTwo : name);
             continue;
         }
         // Either there are two, or the one that is known has just moved and will be missed soon.
         const bool isListed = std::ranges::any_of(found, isOf((*namesake)->source->source()));
         const double since = newcomers_.value(source->IPAddress(), now);
         if (isListed || now > since + doubtTime) {
-            add(source, source->name() + " @" + hostOfNDIAddress(source->IPAddress()));
+            add(source, nameOfTwo);
         } else {
             newcomers_.insert(source->IPAddress(), since);
             isSettled = false;

@@ -3,6 +3,8 @@
 #include "libs/mediawriters/NMMOWriter.h"
 #include "libs/ndi/NDISendSource.h"
 
+#include <deque>
+
 namespace vela {
 
 class NMMONDIWriter;
@@ -58,6 +60,7 @@ private:
     Ref<NDISendSource> sender() const;
     Ref<NMMONDIWriterDelegate> ndiDelegate() const;
     void applyGroups();
+    void sendNextPicture();
 
     const QString name_;
     const Queue videoQueue_, audioQueue_;
@@ -68,7 +71,9 @@ private:
     Weak<NMMONDIWriterDelegate> ndiDelegate_;
     NDIMetadata connectionMetadata_;
     std::optional<QStringList> pendingGroups_;
-    int runs_ = 0; // one may begin before the end of the last has got here
+    std::deque<SampleBufferRef> waiting_; // pictures
+    std::optional<MediaTime> heardUntil_; // none while no sound has come
+    int runs_ = 0;                        // one may begin before the end of the last has got here
 };
 
 } // namespace vela

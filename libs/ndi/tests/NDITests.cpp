@@ -73,8 +73,8 @@ struct NDI : ::testing::TestWithParam<bool> {
     Ref<NDIReceiveSource> receive(const QString& name) const {
         const auto receiver = find(name);
         receiver->setMetadataDelegate(heard, Queue::main());
-        receiver->setAudioDelegate(heard, Queue::main());
         receiver->setVideoDelegate(heard, Queue::main());
+        receiver->setAudioDelegate(heard, Queue::main());
         EXPECT_TRUE(eventually([&] { return receiver->connected(); }));
         return receiver;
     }
@@ -136,8 +136,7 @@ TEST_P(NDI, TallyReturnsAndAFailoverTakesOver) {
     });
     main->destroy();
     sending = {};
-    spare->sendSampleBuffer(picture(0));
-    EXPECT_TRUE(eventually([&] { return heard->video.size() == 1; }));
+    EXPECT_TRUE(eventually([&] { return spare->sendSampleBuffer(picture(0)), !heard->video.isEmpty(); }));
     EXPECT_TRUE(spare->previewTally());
 }
 

@@ -151,6 +151,9 @@ void HYNDIWriterOutputDestination::start() {
                  if (result) {
                      presentDetails(Details::Status);
                      logEvent(QStringLiteral("Started"));
+                     if (senderName() != senderName_)
+                         logWarning(QStringLiteral("The name \"%1\" is taken. Receivers find this output as \"%2\".")
+                                        .arg(senderName_, senderName()));
                      HYDiagnostics::shared().reportEventWithName("NDIPlayoutStarted", {});
                  } else if (!result.error().is(OutputError::domain, OutputError::NotActive)) {
                      logError(result.error());

@@ -25,7 +25,7 @@ public:
     void writerIsOnPreview(NMMONDIWriter&, bool, bool) override { readWriterStateSoon(); }
     void writerUpdatedConnections(NMMONDIWriter&, unsigned) override { readWriterStateSoon(); }
     void writerReceivedMetadata(NMMONDIWriter&, const QVariantMap&) override {}
-    QString senderName() const override { return senderName_; }
+    QString senderName() const override { return ndiWriter_ ? ndiWriter_->sourceName() : senderName_; }
     void failsafeSourceDidVanish(const QString& name, HYNDISenderSettings&) override;
     void failsafeSourceDidReappear(const QString& name, HYNDISenderSettings&) override;
 

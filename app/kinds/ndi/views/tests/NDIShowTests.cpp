@@ -290,6 +290,25 @@ TEST_F(NDIShows, ASourceOnAirStaysWhileTheUserEditsWhereToLook) {
     settings.extraIPs = QVariantMap();
 }
 
+TEST_F(NDIShows, ANamesakeIsAnotherAndACameraThatMovesIsFoundAgain) {
+    auto camera = runtime->makeSenderAt("10.0.0.7", "Twin");
+    ASSERT_TRUE(discover("Twin"));
+    const auto source = putOnAir(show, "Twin");
+    const auto address = [&] {
+        const auto device = std::dynamic_pointer_cast<NMMNDISource>(source->videoDevice()->captureDevice());
+        return device ? device->source->IPAddress() : QString();
+    };
+    const auto twin = runtime->makeSenderAt("10.0.0.8", "Twin");
+    EXPECT_TRUE(eventually([] {
+        const auto& registry = HYDeviceManager::sharedDeviceManager();
+        return registry.deviceWithIdentifier(NDIStandIn::sourceNameFor("Twin") + " @10.0.0.8") != nullptr;
+    }));
+    EXPECT_EQ(address(), "10.0.0.7:5961");
+    camera.reset();
+    camera = runtime->makeSenderAt("10.0.0.9", "Twin");
+    EXPECT_TRUE(eventually([&] { return address() == "10.0.0.9:5961"; })) << address().toStdString();
+}
+
 TEST_F(NDIShows, NoTwoOutputsSendUnderOneName) {
     const auto second = std::static_pointer_cast<Output>(show->outputDestinationManager->addOutputDestination(kind()));
     EXPECT_NE(second->title(), output->title());
