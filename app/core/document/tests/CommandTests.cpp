@@ -15,7 +15,7 @@ namespace vela {
 
 // Takes its time to close, on a thread of its own.
 struct ReelWriter : NMMOWriter {
-    void startWithCompletionHandler(CompletionHandler handler) override { handler({}); }
+    void startWithCompletionHandler(CompletionHandler handler) override { handler(refusal); }
     void appendSampleBuffer(const SampleBufferRef&) override { ++samples; }
     void finishWithCompletionHandler(CompletionHandler handler) override {
         Queue::global(Queue::Quality::UserInitiated).after(Seconds(0.2), [this, handler]() mutable {
@@ -23,6 +23,7 @@ struct ReelWriter : NMMOWriter {
             handler({});
         });
     }
+    Result<void> refusal;
     std::atomic<int> samples = 0;
     std::atomic<bool> isClosed = false;
 };
@@ -168,6 +169,44 @@ TEST_F(Commands, TheWarningNamesWhatWillNotStartUntilItIsSuppressed) {
     for (int round = 0; round < 3; ++round) show->startShow();
     EXPECT_EQ(warnings, 2);
     UserDefaults::standard().remove("HYSuppressOutputDestinationNotReadyAlert");
+}
+
+TEST_F(Commands, WhatFailsAtTheStartIsToldInFront) {
+    const auto show = smallShow();
+    const auto torn = addReel(*show, "Torn", true);
+    torn->reel->refusal = Error::describing("test", 1, "No tape.");
+    show->startShow();
+    const QStringList expected{"Not everything has gone live with the show"};
+    EXPECT_TRUE(spinUntil([&] { return asked == expected; }, 30000));
+    torn->start(); // by hand: the row tells
+    spinUntil([] { return false; }, 300);
+    EXPECT_EQ(asked, expected);
+}
+
+TEST_F(Commands, AShowTellsOfTheSourcesThatItUsesAndOfItsOutputs) {
+    const auto show = smallShow();
+    const auto troubles = show->attachment<ShowTroubles>();
+    const auto source = testing::addPicture(show, "Logo", {16, 9}, Qt::red);
+    const auto layer = testing::addLayer(*show, "singlevideo");
+    const auto texts = [&] {
+        QStringList told;
+        for (const NamedTrouble& one : troubles->shown()) told.append(one.text());
+        return told;
+    };
+    const auto tells = [&](const QStringList& expected) {
+        return spinUntil([&] { return texts() == expected; }, 5000);
+    };
+    for (int round = 0; round < 2; ++round)
+        addReel(*show, "Reel", false)->troubles->tell("tape", {.text = "Thin", .kind = Trouble::Kind::Event});
+    source->troubles->tell("file", {.text = "Gone", .weight = Trouble::Weight::Error, .kind = Trouble::Kind::Event});
+    EXPECT_TRUE(tells({"“Reel”, “Reel (2)”: Thin"})) << "nothing uses the logo";
+
+    layer->editSetting()->setSource(source, "hyIn_VideoSourceAImage");
+    EXPECT_TRUE(tells({"“Logo”: Gone", "“Reel”, “Reel (2)”: Thin"}));
+    EXPECT_EQ(troubles->ofLayers().value(layer->identifier()), QStringList{"“Logo”: Gone"});
+    source->troubles->withdraw("file");
+    EXPECT_TRUE(tells({"“Reel”, “Reel (2)”: Thin"}));
+    EXPECT_TRUE(troubles->ofLayers().isEmpty());
 }
 
 TEST_F(Commands, OutputsAreSavedAndThoseOfOlderShowsConverted) {

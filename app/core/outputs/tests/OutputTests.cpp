@@ -273,8 +273,12 @@ TEST_F(Outputs, ARunSaysThatItsMixIsMutedAndItsCameraIsDead) {
     EXPECT_TRUE(output->troubles->isEmpty());
     mix->outputVolume = 0; // the program's own, too
     EXPECT_TRUE(says("The mix is turned down"));
+    const auto follower = show->audioMixer->createMix();
+    follower->followsMasterMixOutputVolume = true;
+    EXPECT_TRUE(spinUntil([&] { return follower->troubles->gravest().text == "The mix is turned down"; }, 15000));
     mix->outputVolume = 1;
     EXPECT_TRUE(says(""));
+    EXPECT_TRUE(follower->troubles->isEmpty());
 
     const auto card = addCard();
     card->setName("Camera 1");

@@ -1,5 +1,6 @@
 #include "app/kinds/social/source/HYSocialSource.h"
 
+#include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/rendering/NMVideoFrame.h"
@@ -106,11 +107,26 @@ void HYSocialSource::setAccount(const Ref<NMAccount>& account) {
     if (made) {
         made->delegate = weakOf(this);
         made->tallyState = tallyState();
+        statusToken_ = made->targetStatus.observe(
+            this,
+            [this, own = made.get()](auto status) {
+                using Status = HYSocialSourceServiceYouTube::ServiceTargetStatus;
+                const bool isWrong = status == Status::notFound || status == Status::noPermission;
+                troubles->tell("target",
+                               {.text = isWrong ? own->statusText() : QString(), .weight = Trouble::Weight::Error});
+            },
+            New | Initial);
     }
     QVariantMap waiting = initialProperties_;
     waiting.remove(AccountKey);
     waiting.remove(ConfigurationKey);
     initialProperties_ = waiting;
+    if (!made) {
+        statusToken_.reset();
+        troubles->withdraw("target");
+    } else {
+        troubles->withdraw("account");
+    }
     service = made;
     updateNameFallback();
     updateImages();
@@ -250,6 +266,9 @@ void HYSocialSource::updateOutputdestinationFromInitialProperties() {
     if (const auto current = service(); current && mapValue(stored[ConfigurationKey]))
         current->restore(stored[ConfigurationKey].toMap());
     if (followed && followed != output()) setRepresentedOutputDestination(followed);
+    const bool isSignedOut = !service() && !followed && mapValue(stored[AccountKey]);
+    troubles->tell("account", {.text = isSignedOut ? "Not signed in to the chosen account" : "",
+                               .weight = Trouble::Weight::Error});
 }
 
 QVariantMap HYSocialSource::dictionaryRepresentation() const {

@@ -143,8 +143,10 @@ TEST_F(SocialSource, GoesOnWhenOneHasSignedInAgain) {
     source->service->start(chat("b"));
     manager.removeAccount(ann);
     EXPECT_FALSE(source->service());
+    EXPECT_TRUE(eventually([&] { return source->troubles->gravest().text == "Not signed in to the chosen account"; }));
     signIn(youtube);
     ASSERT_TRUE(eventually([&] { return source->service() != nullptr; }));
+    EXPECT_TRUE(source->troubles->isEmpty());
     EXPECT_EQ(source->summaryLine(), "Title b Live Chat");
     youTube.postChatMessage("b", "Bob", "again");
     EXPECT_TRUE(arrives("again"));
