@@ -199,6 +199,7 @@ void HYCameraExtensionOutputDestination::stopWithError(const Error& reason) {
 void HYCameraExtensionOutputDestination::updateRunning() {
     if (camera_) camera_->setStarted(isRunning_);
     if (microphone_) *microphone_->mix = isRunning_ ? audioProviderAudioMix() : HYAudioNoMix;
+    troubles->tell("camera", isRunning_ ? settings->missing() : Trouble()); // its microphone runs without one
     updateLiveState();
 }
 
