@@ -6,7 +6,7 @@
 #include "app/core/show/HYShowController.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
-#include "platform/threads/MainThread.h"
+#include "platform/threads/Queue.h"
 
 namespace vela {
 
@@ -55,19 +55,23 @@ NamedTroubles ShowTroubles::beforeOutputs(const Show& show) {
 void ShowTroubles::activate() {
     const auto owner = show();
     const auto follow = [this](Object& object, const char* keyPath) {
-        tokens_.push_back(object.observe(this, keyPath, Initial, [weak = weakOf(this)](const Change&) {
-            dispatch_async_to_main_if_needed([weak] {
-                if (const auto self = weak.lock())
-                    performCoalesced(self, "update", [weak] {
-                        if (const auto still = weak.lock()) still->update();
-                    });
-            });
-        }));
+        tokens_.push_back(object.observe(this, keyPath, Initial, [this](const Change&) { updateSoon(); }));
     };
     follow(*owner->showController, "troubles.shown");
     follow(*owner->sourceRepository, "sources.troubles.shown");
     follow(*owner->sourceRepository, "sources.tallyState"); // whether anything uses it
     follow(*owner->outputDestinationManager, "outputDestinations.troubles.shown");
+}
+
+// Many sources and outputs change together.
+void ShowTroubles::updateSoon() {
+    if (willUpdate_.exchange(true)) return;
+    Queue::main().after(Seconds(0.1), [weak = weakOf(this)] {
+        const auto self = weak.lock();
+        if (!self) return;
+        self->willUpdate_ = false;
+        self->update();
+    });
 }
 
 void ShowTroubles::update() {

@@ -41,8 +41,10 @@ public:
     void cleanup() override { tokens_.clear(); }
 
 private:
+    void updateSoon();
     void update();
 
+    std::atomic<bool> willUpdate_ = false;
     std::vector<Token> tokens_;
 };
 
