@@ -164,6 +164,16 @@ TEST_F(Kinds, ADrawingWithoutASizeIsAsSharpAsTheProgram) {
     }
 }
 
+TEST_F(Kinds, AFileThatIsNoPictureSaysSo) {
+    const auto file = show->fileRepository->addFileReferenceWithFileURL(write("torn.png", "no picture"),
+                                                                        HYFileReferenceModeAbsolutePath);
+    const auto torn = adopt(HYImageVideoSource::withFileReference(show, file));
+    EXPECT_TRUE(spinUntil([&] { return torn->troubles->gravest().text == "It can't be read as a picture."; }, 10000));
+    torn->fileReference = show->fileRepository->addFileReferenceWithFileURL(writePicture("whole.png", Qt::red),
+                                                                            HYFileReferenceModeAbsolutePath);
+    EXPECT_TRUE(spinUntil([&] { return torn->troubles->isEmpty(); }, 10000));
+}
+
 TEST_F(Kinds, TheModeOfAFileIsUndone) {
     const auto source = add<HYImageVideoSource>(writePicture("red.png", Qt::red));
     spinUntil([&] { return !source->bigPreviewIcon().isNull(); });

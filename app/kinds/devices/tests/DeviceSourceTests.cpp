@@ -482,6 +482,25 @@ TEST_F(DeviceSources, NoPictureOfAnotherDeviceStaysWhenTheNextFails) {
     EXPECT_TRUE(eventually([&] { return !source->troubles->isEmpty() && !source->videoFrame(); }));
 }
 
+TEST_F(DeviceSources, AFailureEndsWithTheSoundWhereNobodyTakesThePicture) {
+    struct Listener : HYAudioDataProviderDelegate {
+        void providerDidOutputAudioSampleBuffer(HYAudioDataProvider&, const SampleBufferRef&) override {}
+    };
+    const auto feed = make<ProbeFeed>("feed");
+    const auto device = make<HYDevice>(feed);
+    const auto listener = std::make_shared<Listener>();
+    const auto fail = [&] { device->captureDeviceDidFail(*feed, "Busy"); };
+    device->addAudioDelegate(listener);
+    fail();
+    EXPECT_EQ(device->trouble(), "Busy");
+    device->captureDeviceDidOutputSampleBuffer(
+        *feed, SampleBuffer::audio(AudioStreamDescription::planarFloat(48000, 1), 1, QByteArray(4, 0), {}));
+    EXPECT_EQ(device->trouble(), "");
+    fail();
+    device->removeAudioDelegate(listener.get());
+    EXPECT_EQ(device->trouble(), "");
+}
+
 TEST_F(DeviceSources, AFeedIsToldTheTallyOfAllItsConsumers) {
     struct Consumer : HYDeviceVideoDelegate {
         HYTallyState program = HYTallyStateOff;
