@@ -186,8 +186,8 @@ TEST_F(Commands, WhatFailsAtTheStartIsToldInFront) {
 TEST_F(Commands, AShowTellsOfTheSourcesThatItUsesAndOfItsOutputs) {
     const auto show = smallShow();
     const auto troubles = show->attachment<ShowTroubles>();
-    const auto source = testing::addPicture(show, "Logo", {16, 9}, Qt::red);
     const auto layer = testing::addLayer(*show, "singlevideo");
+    const auto source = testing::addPicture(show, "Logo", {16, 9}, Qt::red);
     const auto texts = [&] {
         QStringList told;
         for (const NamedTrouble& one : troubles->shown()) told.append(one.text());
