@@ -93,6 +93,13 @@ void HYMoviePlayerSource::modeDidChange(HYMoviePlaybackMode before) {
 
 // ---- The file
 
+// Before it is to be shown.
+static void tellWhenBroken(const HYMoviePlayerSource& source, const AssetRef& asset) {
+    const auto file = source.fileReference();
+    if (!asset && file && file->canBeOpened())
+        source.troubles->tell("playback", {.text = "It can't be played.", .weight = Trouble::Weight::Error});
+}
+
 void HYMoviePlayerSource::fileReferenceDidChange() {
     HYFileReferenceSource::fileReferenceDidChange();
     const auto file = fileReference();
@@ -100,9 +107,13 @@ void HYMoviePlayerSource::fileReferenceDidChange() {
     const auto open = [path] { return Asset::open(path).valueOr(nullptr); };
     const auto late = [weak = weakOf(this), file](const AssetRef& asset) {
         const auto self = weak.lock();
-        if (self && self->fileReference() == file && !self->isCleanedUp()) self->takeAsset(asset);
+        if (!self || self->fileReference() != file || self->isCleanedUp()) return;
+        self->takeAsset(asset);
+        tellWhenBroken(*self, asset);
     };
-    takeAsset(file ? lookAtFile(path, patience(), open, late).value_or(nullptr) : nullptr);
+    const auto asset = file ? lookAtFile(path, patience(), open, late) : std::nullopt;
+    takeAsset(asset.value_or(nullptr));
+    if (asset) tellWhenBroken(*this, *asset);
 }
 
 void HYMoviePlayerSource::takeAsset(const AssetRef& asset) {
