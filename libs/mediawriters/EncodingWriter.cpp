@@ -32,13 +32,18 @@ void EncodingWriter::open(CompletionHandler opened) {
     openOutput(std::move(opened));
 }
 
+Result<std::unique_ptr<VideoEncoder>> EncodingWriter::makeVideoEncoder(const FormatDescription& format,
+                                                                       const VideoEncoderSettings& settings) const {
+    return VideoEncoder::create(format.subtype, format.dimensions, settings);
+}
+
 Result<void> EncodingWriter::makeEncoders() {
     if (!videoFormatDescription() && !audioFormatDescription())
         return writerError(QStringLiteral("There is neither picture nor sound to write"));
     if (const auto& format = videoFormatDescription()) {
         VideoEncoderSettings settings = videoEncoderSettings();
         settings.lowDelay |= wantsLowDelay();
-        TRY(videoEncoder_, VideoEncoder::create(format->subtype, format->dimensions, settings));
+        TRY(videoEncoder_, makeVideoEncoder(*format, settings));
         statistics_.set(NMMOWriterStatisticsDictionary::hardwareAccelerated, videoEncoder_->isHardwareAccelerated());
     }
     if (const auto& format = audioFormatDescription()) {
@@ -62,6 +67,7 @@ void EncodingWriter::take(const SampleBufferRef& sample) {
     still_ = hasPictures() ? nullptr : sample->image;
     if (audioEncoder_ && !hasSound_ && time > longestWait) beginWithSilence();
     pass(videoEncoder_->encode(sample, wantsKeyFrame_.exchange(false)));
+    statistics_.set(NMMOWriterStatisticsDictionary::hardwareAccelerated, videoEncoder_->isHardwareAccelerated());
 }
 
 // A movie keeps all in memory until each track has begun. When sound comes, its encoder fills the gap.

@@ -17,6 +17,8 @@ protected:
 
     // Whether somebody waits for each picture.
     virtual bool wantsLowDelay() const { return false; }
+    virtual Result<std::unique_ptr<VideoEncoder>> makeVideoEncoder(const FormatDescription& format,
+                                                                   const VideoEncoderSettings& settings) const;
     // On the queue; see `open` and `close`. The encoders are there, and all they had to give has been written.
     virtual void openOutput(CompletionHandler opened) = 0;
     virtual void write(const SampleBufferRef& coded) = 0;

@@ -145,9 +145,11 @@ Result<std::unique_ptr<ChildProcess>> ChildProcess::start(Options options) {
     auto started = failure->get_future();
     std::thread([state, words, failure] {
         nameThread("ChildProcess");
+        const Options& options = state->options;
+        const int input = options.inputFile >= 0 ? options.inputFile : state->input;
+        const int output = options.outputFile >= 0 ? options.outputFile : state->output.theirs;
         const pid_t child =
-            spawn(words, state->input, state->output.theirs,
-                  state->options.mergesErrors ? state->output.theirs : state->errors.theirs, Bond::DiesWithThread);
+            spawn(words, input, output, options.mergesErrors ? output : state->errors.theirs, Bond::DiesWithThread);
         const int error = child < 0 ? errno : 0;
         state->output.theirs.close();
         state->errors.theirs.close();

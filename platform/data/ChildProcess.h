@@ -17,6 +17,8 @@ public:
         QStringList arguments;
         QByteArray input;          // all that it gets to read
         bool mergesErrors = false; // both outputs go to `onOutput`
+        // Files of the caller's that it has in place of its input and output; below 0: none.
+        int inputFile = -1, outputFile = -1;
         // The handlers run on this queue, in order. `onEnd` comes last and once, with the exit status, or 128 plus the
         // number of the signal. Without `onOutput` the owner calls `read`, and the program waits for that.
         Queue queue = Queue::main();

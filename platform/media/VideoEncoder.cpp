@@ -2,11 +2,11 @@
 
 #include "platform/media/Codecs.h"
 #include "platform/media/ContainerForm.h"
+#include "platform/media/EncoderContext.h"
 #include "platform/media/PictureFitter.h"
 #include "platform/media/prores/ProResEncoder.h"
 
 #include <QRegularExpression>
-#include <cmath>
 #include <map>
 #include <thread>
 
@@ -18,20 +18,6 @@ extern "C" {
 namespace vela {
 
 namespace {
-
-// A scale in which the frames of all usual rates, and the times of all usual scales, are whole numbers. One codec has
-// no room for so large a number.
-int timescaleFor(AVCodecID codec) {
-    return codec == AV_CODEC_ID_MPEG4 ? 60000 : 120000;
-}
-
-AVRational rateOf(double framesPerSecond) {
-    const double rate = framesPerSecond > 0 ? framesPerSecond : 30;
-    const int broken = int(std::lround(rate * 1.001));
-    if (std::abs(broken / 1.001 - rate) < 0.005 && std::abs(std::round(rate) - rate) > 0.005)
-        return {broken * 1000, 1001};
-    return av_d2q(rate, 60000);
-}
 
 // The fastest setting that still looks well, by what the machine has to do: on air nothing matters more than keeping
 // up. At 2160p60 x264 takes about 5 processors for a grainy film with "veryfast", 3 with "superfast" and 2 with
@@ -56,15 +42,6 @@ void setH264Profile(AVCodecContext& context, const QString& profileLevel) {
                                                                    : "main";
     av_opt_set(context.priv_data, "profile", profile, 0);
     if (!match.captured(2).isEmpty()) context.level = match.captured(2).toInt() * 10 + match.captured(3).toInt();
-}
-
-void setBitRate(AVCodecContext& context, const VideoEncoderSettings& settings) {
-    const bool isConstant = settings.constantBitRate > 0;
-    context.bit_rate = isConstant ? settings.constantBitRate : settings.averageBitRate;
-    if (context.bit_rate <= 0) return;
-    // Without a limit on peaks the encoder could not change its rate while running.
-    context.rc_max_rate = isConstant ? context.bit_rate : context.bit_rate * 6 / 5;
-    context.rc_buffer_size = int(std::min<int64_t>(isConstant ? context.bit_rate : context.bit_rate * 2, INT32_MAX));
 }
 
 class LibavVideoEncoder : public VideoEncoder {
@@ -113,26 +90,15 @@ Result<void> LibavVideoEncoder::open(uint32_t codecType, QSize size, const Video
 void LibavVideoEncoder::configure(QSize size, const VideoEncoderSettings& settings) {
     AVCodecContext& context = *context_;
     const AVCodecID codec = context.codec_id;
-    context.width = size.width(), context.height = size.height();
     context.pix_fmt = codec == AV_CODEC_ID_H264 ? AV_PIX_FMT_NV12 : AV_PIX_FMT_YUV420P;
-    context.time_base = {1, timescaleFor(codec)};
-    context.framerate = rateOf(settings.expectedFrameRate);
-    context.colorspace = size.height() <= 576 ? AVCOL_SPC_SMPTE170M : AVCOL_SPC_BT709;
-    context.color_primaries = size.height() <= 576 ? AVCOL_PRI_SMPTE170M : AVCOL_PRI_BT709;
-    context.color_trc = AVCOL_TRC_BT709;
-    context.color_range = AVCOL_RANGE_MPEG;
+    setUpPictures(context, size, settings);
     context.flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
     context.thread_count = codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC
                                ? 0
                                : std::clamp(int(std::thread::hardware_concurrency()), 1, 16);
 
-    const double interval = std::max(0.0, settings.maxKeyFrameIntervalDuration);
-    const bool onlyKeyFrames = !settings.allowTemporalCompression;
-    context.gop_size = onlyKeyFrames ? 1 : std::max(1, int(std::ceil(interval * av_q2d(context.framerate))) + 1);
-    keyFrameInterval_ = int64_t(interval * context.time_base.den);
-    context.max_b_frames = settings.allowFrameReordering && !onlyKeyFrames ? 2 : 0;
+    keyFrameInterval_ = int64_t(std::max(0.0, settings.maxKeyFrameIntervalDuration) * context.time_base.den);
     isConstantRate_ = settings.constantBitRate > 0;
-    setBitRate(context, settings);
     canChangeBitRate_ = codec == AV_CODEC_ID_H264 && context.bit_rate > 0;
 
     if (codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC) {

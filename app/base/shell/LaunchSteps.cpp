@@ -29,7 +29,7 @@ const Phase& phase(LaunchSteps::Phase which) {
         {"did finish launching",
          {"VirtualCameras", "EnvironmentChecks", "DebugMenu", "RendererMenu", "DeviceManager", "RemoteResources",
           "DeliverURLs", "DeckLinkBrowser", "LaunchEvent", "VirtualDevicePlugIns", "NewsFeed", "TemplateRepositories",
-          "XkeysDevices", "WebEngine", "SpareMemory", "RecoveryCopies"}},
+          "XkeysDevices", "WebEngine", "HardwareEncoders", "SpareMemory", "RecoveryCopies"}},
         {"is ended from outside", {"KeepChanges"}},
         // Outputs go first, so that every recording is a closed file before anything that it needs is gone.
         {"should terminate", {"StopOutputs"}},

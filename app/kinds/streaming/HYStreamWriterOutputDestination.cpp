@@ -5,6 +5,7 @@
 #include "app/core/outputs/HYOutputDestinationError.h"
 #include "app/core/outputs/UserStops.h"
 #include "app/core/show/Show.h"
+#include "app/kinds/streaming/HardwareEncoderCheck.h"
 #include "app/kinds/streaming/services/PublicURLSubmission.h"
 #include "libs/accounts/NMAccountManager.h"
 #include "libs/accounts/protocols/AccountUses.h"
@@ -208,6 +209,10 @@ Result<Ref<HYOutputDispatcher>> HYStreamWriterOutputDestination::makeDispatcher(
         return Error(failed.domain(), failed.code(), userInfo);
     }
     video->configureWriter(**writer);
+    if (isHardwareEncoderDisabled()) {
+        logMessage(QStringLiteral("Disabling H264 Hardware Encoder"));
+        (*writer)->setEnableHardwareEncoder(false);
+    }
     encoder->audioDataSettings->configureWriter(**writer, HYAudioEncoderSettings::aac);
     const auto dispatcher =
         make<HYStreamOutputDispatcher>(context(), videoProvider(), *writer, audioProviderAudioMix());

@@ -1,4 +1,5 @@
 #include "app/base/shell/MenuEntries.h"
+#include "libs/cardencoder/CheckedCards.h"
 #include "libs/foundation/NMSystemProfiler.h"
 #include "libs/networking/NMFeedParameterController.h"
 #include "platform/media/Codecs.h"
@@ -26,7 +27,7 @@ QString reportText() {
     return QStringLiteral("Hardware: %1\nCPU Cores: %2\nVideo Encoder List:\n%3")
         .arg(model.isEmpty() ? "Unknown Hardware" : model)
         .arg(std::thread::hardware_concurrency())
-        .arg(encoders.join('\n'));
+        .arg((encoders + reportOnCards()).join('\n'));
 }
 
 void showAvailableVideoEncoder() {

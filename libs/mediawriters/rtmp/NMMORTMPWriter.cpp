@@ -1,5 +1,7 @@
 #include "libs/mediawriters/rtmp/NMMORTMPWriter.h"
 
+#include "libs/cardencoder/CheckedCards.h"
+#include "libs/cardencoder/StreamEncoder.h"
 #include "libs/mediawriters/NMMOBandwidthEstimator.h"
 #include "libs/mediawriters/NMMOMetadata.h"
 #include "libs/mediawriters/rtmp/Amf0.h"
@@ -52,6 +54,18 @@ void NMMORTMPWriter::debugSimulateDisconnectFromRemotePeer() {
     stream_->disconnect();
 }
 
+Result<std::unique_ptr<VideoEncoder>> NMMORTMPWriter::makeVideoEncoder(const FormatDescription& format,
+                                                                       const VideoEncoderSettings& settings) const {
+    const bool mayUseCard = enablesHardwareEncoder_ && format.subtype == fourCharCode("avc1");
+    return mayUseCard ? createStreamEncoder(format.dimensions, settings)
+                      : EncodingWriter::makeVideoEncoder(format, settings);
+}
+
+void NMMORTMPWriter::checkHardwareEncoder() const {
+    if (const auto& format = videoFormatDescription(); format && format->subtype == fourCharCode("avc1"))
+        checkCards(format->dimensions, videoEncoderSettings());
+}
+
 void NMMORTMPWriter::openOutput(CompletionHandler opened) {
     const auto video = codedVideoFormat(), audio = codedAudioFormat();
     if ((video && video->subtype != fourCharCode("avc1")) || (audio && audio->subtype != fourCharCode("aac "))) {
@@ -98,8 +112,7 @@ void NMMORTMPWriter::sendHeaders() {
     }
     stream_->send(RtmpMessage::Data, 0,
                   amf0({QStringLiteral("@setDataFrame"), QStringLiteral("onMetaData")}) + amf0EcmaArray(about));
-    const char videoHead[] = {keyFrame | avc, configuration, 0, 0, 0}, audioHead[] = {aac, configuration};
-    if (video) stream_->send(RtmpMessage::Video, 0, QByteArray(videoHead, 5) + video->codecConfiguration);
+    const char audioHead[] = {aac, configuration};
     if (audio) stream_->send(RtmpMessage::Audio, 0, QByteArray(audioHead, 2) + audio->codecConfiguration);
 }
 
@@ -132,6 +145,12 @@ void NMMORTMPWriter::sendVideo(const SampleBufferRef& coded) {
     }
     const uint32_t time = timeOf(coded->timing.decodeTime), shown = timeOf(coded->presentationTime());
     const uint32_t ahead = shown - time;
+    // Another encoder may have gone on with the stream.
+    if (const QByteArray& now = coded->format->codecConfiguration; coded->isKeyFrame && now != configuration_) {
+        const char head[] = {keyFrame | avc, configuration, 0, 0, 0};
+        stream_->send(RtmpMessage::Video, time, QByteArray(head, 5) + now);
+        configuration_ = now;
+    }
     const char head[] = {char((coded->isKeyFrame ? keyFrame : otherFrame) | avc), media, char(ahead >> 16),
                          char(ahead >> 8), char(ahead)};
     stream_->send(RtmpMessage::Video, time, QByteArray(head, 5) + coded->data, true);

@@ -21,6 +21,11 @@ public:
 
     // How long the server may take to answer, and later to take more; 15 s at first.
     void setPatience(Seconds patience);
+    // Whether a graphics card may encode, if one can; true at first. To be set before the start.
+    void setEnableHardwareEncoder(bool isEnabled) { enablesHardwareEncoder_ = isEnabled; }
+    // Looks at what the graphics cards make of such a stream, unless that is known: only then may they encode one.
+    // Waits for their drivers; not to be called on air.
+    void checkHardwareEncoder() const;
     // Sets the running encoder to that rate in bit/s; false when it can't.
     bool updateAvarageBitRate(quint64 bitsPerSecond);
     // Ends the stream as if the server had gone.
@@ -30,6 +35,8 @@ public:
 
 private:
     bool wantsLowDelay() const override { return true; }
+    Result<std::unique_ptr<VideoEncoder>> makeVideoEncoder(const FormatDescription& format,
+                                                           const VideoEncoderSettings& settings) const override;
     void openOutput(CompletionHandler opened) override;
     void write(const SampleBufferRef& coded) override;
     void closeOutput(CompletionHandler closed) override;
@@ -41,8 +48,10 @@ private:
     void adjust(int64_t sentBytes);
 
     const std::shared_ptr<RtmpStream> stream_;
+    bool enablesHardwareEncoder_ = true;
     Interleaver interleaver_;
-    std::mutex controlMutex_; // guards the next
+    QByteArray configuration_; // of the pictures, as the server was told last
+    std::mutex controlMutex_;  // guards the next
     std::unique_ptr<RtmpRateControl> control_;
     MediaTime lead_ = MediaTime::zero(); // by which all comes later, as sound begins before 0
     quint64 droppedBefore_ = 0;          // frames before the encoder, at the last adjustment

@@ -1,0 +1,50 @@
+#include "app/kinds/streaming/HardwareEncoderCheck.h"
+
+#include "app/base/shell/LaunchSteps.h"
+#include "app/core/document/HYDocumentController.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/kinds/streaming/HYStreamWriterOutputDestination.h"
+#include "libs/mediawriters/rtmp/NMMORTMPWriter.h"
+#include "platform/data/UserDefaults.h"
+
+namespace vela {
+
+namespace {
+
+constexpr Seconds betweenLooks(3);
+
+// Has the graphics cards checked for each kind of stream that a show is set up for, while nothing is on air.
+void checkForStreams() {
+    static const Queue queue(QStringLiteral("HardwareEncoders"), Queue::Serial, Queue::Quality::Utility);
+    static QStringList checked;
+    const auto& controller = HYDocumentController::sharedDocumentController();
+    if (isHardwareEncoderDisabled() || !controller.isOffAir()) return;
+    for (const auto& document : controller.documents()) {
+        for (const auto& output : document->outputDestinationManager->toArray()) {
+            const auto stream = std::dynamic_pointer_cast<HYStreamWriterOutputDestination>(output);
+            const auto service = stream ? stream->streamSettings()->selectedStreamingService() : nullptr;
+            if (!service) continue;
+            const auto video = service->streamAdvancedSettings()->videoDataSettings();
+            const QString kind =
+                QStringLiteral("%1 × %2").arg(video->encodedSize().width()).arg(video->encodedSize().height());
+            if (checked.contains(kind)) continue;
+            checked += kind;
+            const auto writer = NMMORTMPWriter::create(QUrl(QStringLiteral("rtmp://localhost/none/none")));
+            if (!writer) return;
+            video->configureWriter(**writer);
+            queue.async([writer = *writer] { writer->checkHardwareEncoder(); });
+        }
+    }
+}
+
+const bool provided = LaunchSteps::provide("HardwareEncoders", [] {
+    static const Timer looking(Queue::main(), betweenLooks, checkForStreams, betweenLooks, Seconds(1));
+});
+
+} // namespace
+
+bool isHardwareEncoderDisabled() {
+    return UserDefaults::standard().boolValue("DisableH264HardwareEncoder");
+}
+
+} // namespace vela

@@ -1,0 +1,158 @@
+#include "libs/cardencoder/CheckedCards.h"
+#include "libs/cardencoder/StreamEncoder.h"
+#include "libs/mediawriters/rtmp/NMMORTMPWriter.h"
+#include "libs/mediawriters/rtmp/RtmpStream.h"
+#include "libs/mediawriters/tests/Feed.h"
+#include "libs/mediawriters/testservers/Servers.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/testing/VirtualDesktop.h"
+
+using namespace vela;
+
+namespace {
+
+constexpr QSize size(640, 360);
+constexpr char made[] = "velaCastTestCard"; // in the card's key frames
+
+VideoEncoderSettings settings() {
+    VideoEncoderSettings settings;
+    settings.averageBitRate = 1'500'000;
+    settings.maxKeyFrameIntervalDuration = 1;
+    return settings;
+}
+
+// A display whose card has a driver of ours.
+class GraphicsCard : public ::testing::Test {
+protected:
+    static void SetUpTestSuite() {
+        const QString drivers = QCoreApplication::applicationDirPath() + "/../lib";
+        if (!QFile::exists(drivers + "/velacast_drv_video.so")) return;
+        desktop_ = new vela::testing::VirtualDesktop;
+        qputenv("LIBVA_DRIVERS_PATH", drivers.toUtf8());
+        qputenv("LIBVA_DRIVER_NAME", "velacast");
+    }
+    static void TearDownTestSuite() { delete std::exchange(desktop_, nullptr); }
+
+    void SetUp() override {
+        if (!desktop_) GTEST_SKIP() << "The headers of libva are missing";
+        UserDefaults::standard().removeAll();
+        qputenv("VELA_TEST_CARD", QFile::encodeName(folder_.filePath("fault")));
+    }
+    void setFault(const QByteArray& word) const {
+        QFile file(folder_.filePath("fault"));
+        ASSERT_TRUE(file.open(QFile::WriteOnly));
+        file.write(word);
+    }
+
+    const QTemporaryDir folder_;
+
+private:
+    static inline vela::testing::VirtualDesktop* desktop_ = nullptr;
+};
+
+// Stripes in the colours of skin, which move below some grain.
+PixelBufferRef pictureAt(int number) {
+    auto picture = PixelBuffer::create(size);
+    uint32_t grain = uint32_t(number);
+    for (int y = 0; y < size.height(); ++y) {
+        auto* row = reinterpret_cast<uint32_t*>(picture->row(y));
+        for (int x = 0; x < size.width(); ++x) {
+            grain = grain * 1664525 + 1;
+            row[x] = ((x + number * 8) / 80 % 2 ? 0xffc08060 : 0xff805040) + (grain >> 28) * 0x010101;
+        }
+    }
+    picture->attachments.opaque = true;
+    return picture;
+}
+
+} // namespace
+
+TEST_F(GraphicsCard, IsTrustedWhenItsPicturesAreRight) {
+    struct {
+        const char *fault, *answer;
+    } cases[] = {
+        {"", "passed"}, {"refuses", "gives no picture back"}, {"dies", "has ended"}, {"green", "makes wrong pictures"}};
+    for (const auto& [fault, answer] : cases) {
+        SCOPED_TRACE(fault);
+        UserDefaults::standard().removeAll();
+        setFault(fault);
+        checkCards(size, settings());
+        ASSERT_EQ(reportOnCards().size(), 1);
+        EXPECT_TRUE(reportOnCards()[0].contains("velaCast's test card 1.0, 640 × 360: " + QString(answer)))
+            << qPrintable(reportOnCards()[0]);
+        setFault("");
+        checkCards(size, settings()); // the answer stays
+        EXPECT_TRUE(reportOnCards()[0].contains(answer));
+        const auto processors = VideoEncoder::create(fourCharCode("avc1"), size, settings());
+        EXPECT_EQ(openCheckedCard(requestLike(**processors, settings())).process != nullptr, !*fault);
+    }
+}
+
+// A new rate waits for the next key frame, unless much less is wanted.
+TEST_F(GraphicsCard, FollowsTheDataRate) {
+    constexpr QSize small(160, 90);
+    setFault("");
+    checkCards(small, settings());
+    const auto encoder = createStreamEncoder(small, settings());
+    ASSERT_TRUE(encoder && (*encoder)->isHardwareAccelerated());
+    QList<int> keyFrames;
+    double bits = 0;
+    for (int i = 0; i < 160; ++i) {
+        if (i == 40) EXPECT_TRUE((*encoder)->setAverageBitRate(1'200'000));
+        if (i == 70) EXPECT_TRUE((*encoder)->setAverageBitRate(400'000));
+        const auto samples =
+            (*encoder)->encode(SampleBuffer::video(Feed::noise(small, uint32_t(i)), {{1, 30}, {i, 30}}));
+        ASSERT_TRUE(samples && samples->size() == 1);
+        if ((*samples)[0]->isKeyFrame) keyFrames += i;
+        if (i >= 100) bits += double((*samples)[0]->data.size()) * 8;
+    }
+    EXPECT_EQ(keyFrames, QList<int>({0, 30, 60, 70, 100, 130}));
+    EXPECT_NEAR(bits / 2, 400'000, 120'000);
+}
+
+TEST_F(GraphicsCard, GivesTheStreamBackWhenItFails) {
+    setFault("");
+    checkCards(size, settings());
+    const QVariantMap answers = UserDefaults::standard().storedValues();
+    RtmpServer server;
+    for (const QByteArray fault : {"", "refuses", "hangs", "dies", "green"}) {
+        SCOPED_TRACE(fault.constData());
+        setFault("");
+        for (auto answer = answers.begin(); answer != answers.end(); ++answer)
+            UserDefaults::standard().setValue(answer.key(), *answer);
+        const QString name = "stream" + fault;
+        auto writer =
+            *NMMORTMPWriter::create(QStringLiteral("rtmp://127.0.0.1:%1/live/%2").arg(server.port()).arg(name));
+        writer->setVideoFormatDescription(videoFormat(fourCharCode("avc1"), size));
+        writer->setVideoEncoderSettings(settings());
+        ASSERT_TRUE(start(*writer));
+        EXPECT_TRUE(writer->statisticsDictionary().encoderHardwareAccelerated());
+        auto next = Clock::now();
+        for (int i = 0; i < 120; ++i) {
+            if (i == 45) setFault(fault);
+            writer->appendSampleBuffer(SampleBuffer::video(pictureAt(i), {{1, 30}, {i, 30}}));
+            std::this_thread::sleep_until(next += std::chrono::microseconds(33333));
+        }
+        EXPECT_EQ(writer->statisticsDictionary().encoderHardwareAccelerated(), fault.isEmpty());
+        ASSERT_TRUE(finish(*writer));
+
+        QFile recording(server.recording(name));
+        ASSERT_TRUE(recording.open(QFile::ReadOnly));
+        EXPECT_EQ(recording.readAll().count(made), fault.isEmpty() ? 4 : 2);
+        const QString shown = output("ffmpeg", {"-nostdin", "-v", "error", "-xerror", "-i", recording.fileName(), "-vf",
+                                                "signalstats,metadata=print:key=lavfi.signalstats.VAVG:file=-",
+                                                "-fps_mode", "passthrough", "-f", "null", "-"});
+        double last = 0;
+        int green = 0;
+        for (const QString& line : shown.split('\n')) {
+            if (const auto at = line.indexOf("pts_time:"); at >= 0) {
+                const double time = line.mid(at + 9).toDouble();
+                EXPECT_LT(time - last, 1.2);
+                last = time;
+            }
+            green += line.startsWith("lavfi") && line.section('=', 1).toDouble() < 100;
+        }
+        EXPECT_NEAR(last, 119 / 30., 0.1);
+        EXPECT_LT(green, 12);
+    }
+}

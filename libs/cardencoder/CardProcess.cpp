@@ -1,0 +1,87 @@
+#include "libs/cardencoder/CardProcess.h"
+
+#include <QCoreApplication>
+#include <QDir>
+#include <poll.h>
+#include <sys/socket.h>
+
+extern "C" {
+#include <libavutil/frame.h>
+#include <libavutil/imgutils.h>
+}
+
+namespace vela {
+
+namespace {
+
+Error failure(const QString& what) {
+    return Error::describing(QStringLiteral("com.nemba.velacast.cardencoder"), 1, what);
+}
+
+} // namespace
+
+QStringList CardProcess::waysToCards() {
+    QStringList ways;
+    const QDir devices(QStringLiteral("/dev/dri"));
+    for (const QString& node : devices.entryList({QStringLiteral("renderD*")}, QDir::System, QDir::Name))
+        ways += QStringLiteral("h264_vaapi ") + devices.filePath(node);
+    if (QFile::exists(QStringLiteral("/dev/nvidiactl"))) ways += QStringLiteral("h264_nvenc ");
+    // Where the nodes are closed to the user, the display may still lead to its card.
+    if (const QString display = qEnvironmentVariable("DISPLAY"); !display.isEmpty())
+        ways += QStringLiteral("h264_vaapi ") + display;
+    return ways;
+}
+
+std::unique_ptr<CardProcess> CardProcess::start(const QString& way, QSize size) {
+    int sockets[2];
+    if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, sockets) != 0) return nullptr;
+    std::unique_ptr<CardProcess> card(new CardProcess(size, sockets[0]));
+    const FileDescriptor theirs(sockets[1]);
+    card->memory_ = MemoryBlock::allocate(card->layout_.total(), true);
+    if (!card->memory_.data) return nullptr;
+    ChildProcess::Options options{.program =
+                                      QCoreApplication::applicationDirPath() + QStringLiteral("/velacast-encoder"),
+                                  .arguments = way.split(u' ')};
+    options.inputFile = card->memory_.descriptor;
+    options.outputFile = theirs;
+    auto process = ChildProcess::start(std::move(options));
+    if (!process) return nullptr;
+    card->process_ = std::move(*process);
+    return card;
+}
+
+CardProcess::~CardProcess() {
+    if (memory_.data) memory_.free();
+}
+
+void CardProcess::show(const AVFrame& picture) {
+    uint8_t* planes[4] = {memory_.data, memory_.data + layout_.colours()};
+    const int rows[4] = {layout_.rowBytes(), layout_.rowBytes()};
+    av_image_copy(planes, const_cast<int*>(rows), const_cast<const uint8_t**>(picture.data), picture.linesize,
+                  AV_PIX_FMT_NV12, layout_.size.width(), layout_.size.height());
+}
+
+Result<CardProcess::Answer> CardProcess::ask(CardRequest request, Seconds patience) {
+    request.width = layout_.size.width(), request.height = layout_.size.height();
+    if (send(socket_, &request, sizeof request, MSG_NOSIGNAL) != sizeof request) return failure("has ended");
+    pollfd waiting{socket_, POLLIN};
+    const auto limit = Clock::now() + clockSpan(patience);
+    int ready = 0;
+    do {
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(limit - Clock::now()).count();
+        ready = poll(&waiting, 1, int(std::max<int64_t>(0, left)));
+    } while (ready < 0 && errno == EINTR);
+    if (ready <= 0) return failure("does not answer");
+    CardAnswer answer;
+    if (recv(socket_, &answer, sizeof answer, 0) != sizeof answer) return failure("has ended");
+    const qsizetype configurationSize = answer.configurationSize, size = answer.size;
+    if (configurationSize < 0 || size < 0 || configurationSize > layout_.answerSize() ||
+        size > layout_.answerSize() - configurationSize)
+        return failure("answers nonsense");
+    const char* bytes = reinterpret_cast<const char*>(memory_.data) + layout_.answer();
+    const QByteArray said(bytes + configurationSize, size);
+    if (!answer.isDone) return failure(QString::fromUtf8(said));
+    return Answer{answer.isKeyFrame, QByteArray(bytes, configurationSize), said};
+}
+
+} // namespace vela

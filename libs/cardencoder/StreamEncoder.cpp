@@ -1,0 +1,93 @@
+#include "libs/cardencoder/StreamEncoder.h"
+
+#include "libs/cardencoder/CheckedCards.h"
+#include "platform/media/PictureFitter.h"
+#include "platform/object/Try.h"
+#include "platform/threads/Log.h"
+
+extern "C" {
+#include <libavutil/frame.h>
+}
+
+namespace vela {
+
+namespace {
+
+// With the card, for one picture. Nobody watches yet when the first is made.
+constexpr Seconds patience(1), patienceAtFirst(5);
+
+class StreamEncoder : public VideoEncoder {
+public:
+    // The processor's encoder is there from the start, so that it can take over within one picture.
+    StreamEncoder(std::unique_ptr<VideoEncoder> processors, OpenCard card, const CardRequest& stream)
+        : processors_(std::move(processors)),
+          card_(std::move(card)),
+          fitter_({stream.width, stream.height}, AV_PIX_FMT_NV12),
+          keyFrameInterval_(MediaTime::fromSeconds(stream.keyFrameInterval, 90000)),
+          bitRate_(stream.bitRate) {}
+
+    const std::shared_ptr<const FormatDescription>& format() const override { return processors_->format(); }
+    Result<std::vector<SampleBufferRef>> finish() override { return processors_->finish(); }
+    bool isHardwareAccelerated() const override { return card_.process != nullptr; }
+    bool setAverageBitRate(int64_t bitsPerSecond) override {
+        if (!processors_->setAverageBitRate(bitsPerSecond)) return false;
+        bitRate_ = bitsPerSecond;
+        return true;
+    }
+
+    Result<std::vector<SampleBufferRef>> encode(const SampleBufferRef& picture, bool forceKeyFrame) override {
+        if (card_.process) {
+            auto coded = encodeOnCard(*picture, forceKeyFrame);
+            if (coded) return std::vector{*coded};
+            velaLog(LogStreaming, 2,
+                    QStringLiteral("The processor goes on with the stream, as the encoder of %1 %2")
+                        .arg(card_.name, coded.error().localizedDescription()));
+            forgetCard(card_.name);
+            card_ = {};
+        }
+        return processors_->encode(picture, forceKeyFrame);
+    }
+
+private:
+    Result<SampleBufferRef> encodeOnCard(const SampleBuffer& picture, bool forceKeyFrame) {
+        const auto frame = fitter_.fit(picture.image);
+        if (!frame) return mediaError(QStringLiteral("had no memory"));
+        const MediaTime time = picture.presentationTime();
+        card_.process->show(*frame);
+        TRY(const auto coded,
+            card_.process->ask({.kind = CardRequest::Encode,
+                                .bitRate = bitRate_,
+                                .isKeyFrame = forceKeyFrame || !nextKeyFrame_.isValid() || time >= nextKeyFrame_},
+                               format_ ? patience : patienceAtFirst));
+        if (coded.isKeyFrame) nextKeyFrame_ = time + keyFrameInterval_;
+        if (!coded.configuration.isEmpty()) {
+            auto format = std::make_shared<FormatDescription>(*processors_->format());
+            format->codecConfiguration = coded.configuration;
+            format_ = format;
+        }
+        if (!format_) return mediaError(QStringLiteral("does not tell how to decode it"));
+        return SampleBufferRef(
+            SampleBuffer::coded(format_, coded.bytes, {picture.duration(), time, time}, coded.isKeyFrame));
+    }
+
+    const std::unique_ptr<VideoEncoder> processors_;
+    OpenCard card_;
+    PictureFitter fitter_;
+    const MediaTime keyFrameInterval_;
+    MediaTime nextKeyFrame_;
+    std::shared_ptr<const FormatDescription> format_; // of what the card makes
+    std::atomic<int64_t> bitRate_;
+};
+
+} // namespace
+
+Result<std::unique_ptr<VideoEncoder>> createStreamEncoder(QSize size, const VideoEncoderSettings& settings) {
+    TRY(auto processors, VideoEncoder::create(fourCharCode("avc1"), size, settings));
+    const CardRequest stream = requestLike(*processors, settings);
+    OpenCard card = openCheckedCard(stream);
+    if (!card.process) return processors;
+    return std::unique_ptr<VideoEncoder>(
+        std::make_unique<StreamEncoder>(std::move(processors), std::move(card), stream));
+}
+
+} // namespace vela
