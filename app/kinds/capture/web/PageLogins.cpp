@@ -40,7 +40,9 @@ QString PageLogins::serverOf(const QUrl& url) {
 
 void PageLogins::followForgetting() const {
     std::lock_guard lock(told().mutex);
-    if (std::exchange(forgotten_, told().forgotten) != told().forgotten) logins_.clear();
+    if (std::exchange(forgotten_, told().forgotten) == told().forgotten) return;
+    logins_.clear();
+    sealed_ = {}; // also what is locked
 }
 
 void PageLogins::forgetAll() {

@@ -37,7 +37,7 @@ private:
     mutable std::mutex mutex_;
     mutable QVariantMap logins_; // by server, escaped as in an address
     mutable int forgotten_ = 0;  // how often all were
-    SealedTexts sealed_;
+    mutable SealedTexts sealed_;
 };
 
 } // namespace vela

@@ -104,7 +104,11 @@ TEST_F(WebViews, APageWithALoginAsksInTheBrowserAndTheShowKeepsIt) {
 
     const QVariantMap stored = source->dictionaryRepresentation();
     EXPECT_FALSE(QString(QJsonDocument::fromVariant(stored).toJson()).contains("s3cret"));
+    PageLogins locked;
+    locked.open("elsewhere:text");
+    EXPECT_FALSE(locked.seal().isEmpty());
     PageLogins::forgetAll();
+    EXPECT_TRUE(locked.seal().isEmpty());
     const auto restored = make<HYWebBrowserSource>(show);
     restored->setIdentifier(source->identifier());
     ASSERT_TRUE(restored->setupWithProperties(stored));
