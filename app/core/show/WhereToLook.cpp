@@ -15,11 +15,12 @@ const struct {
     {"transition dissolve fade wipe cut stinger", "Each layer has its transitions in its settings."},
     {"green screen chroma key color correction filter effect blur crop mask rotate mirror flip",
      "This is a filter: select a source, and choose Sources > Add Filter…"},
-    {"color bars colour test pattern signal tone", "Color Bars are there already: a source in the group Media."},
-    {"countdown clock timer time ticker crawl score scoreboard credits lyrics weather news map poll intro be right "
-     "back starting soon",
+    {"color bars colour test pattern tone", "Color Bars are there already: a source in the group Media."},
+    {"countdown clock timer time ticker crawl score scoreboard credits weather news map poll intro be right "
+     "back starting soon song hymn lyrics bible verse quote words writing",
      "Add it to the sources, as a picture, a film, a text or a web page. Then drag it to the layers."},
     {"srt", "SRT only comes in, as a source. Streams go out by RTMP."},
+    // Each of these lists finds its own words.
     {"title text name lower third caption subtitle banner logo watermark overlay pip picture in picture split screen "
      "side by side background switcher comment",
      "This is a layer: press + at the Layer Stack."},
@@ -27,9 +28,7 @@ const struct {
      "virtual camera headphones speakers",
      "This is an output: press + at Output Destinations."},
     {"camera webcam video capture device card usb microphone audio sound music film movie clip file image picture "
-     "photo "
-     "slides pdf powerpoint screen display window desktop web browser website internet guest caller phone replay ndi "
-     "srt",
+     "photo slides pdf powerpoint screen display window desktop web browser internet guest caller phone replay ndi",
      "This is a source: press + at Sources."},
 };
 

@@ -26,7 +26,7 @@ const bool added =
                                              .categoryKey = "bbbb Playout",
                                              .iconType = HYImageAudioAuxOutputType,
                                              .helpText = "Plays an audio mix on a sound device.",
-                                             .otherWords = "loudspeakers headphones monitor sound",
+                                             .otherWords = "loudspeakers speakers headphones monitor sound",
                                              .helpTopic = "HYHTOutputDestinationsAudioAux"});
 
 Error outputError(HYOutputDestinationError::Code code) {

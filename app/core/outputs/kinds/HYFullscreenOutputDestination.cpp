@@ -84,7 +84,7 @@ const bool added = [] {
          .categoryKey = "bbbb Playout",
          .iconType = HYImageFullscreenOutputType,
          .helpText = "Shows the program or a source on a whole screen or projector.",
-         .otherWords = "full screen beamer hdmi display monitor picture second",
+         .otherWords = "full big screen beamer hdmi display monitor picture second",
          .helpTopic = "HYHTOutputDestinationsFullscreen"});
 }();
 

@@ -23,7 +23,8 @@ const bool added = addSourceKind<HYScreenCaptureVideoSource>(
         .order = 10,
         .iconType = "HYImageScreenType",
         .helpText = "Lets you capture the complete screen or portions of it.",
-        .otherWords = "screen share desktop display monitor slides presentation powerpoint computer system audio sound",
+        .otherWords =
+            "screen share desktop display monitor slides presentation powerpoint computer laptop system audio sound",
         .helpTopic = "HYHTSourcesScreenCapture"});
 
 } // namespace

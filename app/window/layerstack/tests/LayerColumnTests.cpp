@@ -341,6 +341,28 @@ TEST_F(LayerColumn, ARowNamesWhatIsOnAirAlsoAfterAnotherNameWasEdited) {
     EXPECT_EQ(entry->settingNameTextField->text(), layer->settings()[0]->name());
 }
 
+TEST_F(LayerColumn, LayersAreFoundByTheWordsOfOtherPrograms) {
+    pane.toggleLayerRepositoryPopover();
+    auto* picker = column->view()->findChild<Picker*>();
+    const std::pair<const char*, QString> cases[] = {{"pip", "Picture in Picture"},
+                                                     {"overlay", "Logo"},
+                                                     {"split screen", "Single Video"},
+                                                     {"background", "Single Video"},
+                                                     {"photo", "Single Video"},
+                                                     {"caption", "Lower Third"},
+                                                     {"subtitle", "Lower Third"},
+                                                     {"watermark", "Logo"},
+                                                     {"transition", "Video Switcher"},
+                                                     {"microphone", "Audio Only"},
+                                                     {"scene", ""},
+                                                     {"countdown", ""}};
+    for (const auto& [word, name] : cases) {
+        picker->searchField()->setText(word);
+        EXPECT_EQ(picker->shownItems().value(picker->selectedRow()).title, name) << word;
+        if (name.isEmpty()) EXPECT_NE(picker->advice(word), "") << word;
+    }
+}
+
 TEST_F(LayerColumn, ThePickerAddsAboveTheSelectedLayerAndATurnOfItsKnobIsOneStep) {
     addLayer(), addLayer();
     pane.toggleLayerRepositoryPopover();
