@@ -173,7 +173,7 @@ void DocumentMenus::addUndoActions() {
                 if (!undo) return;
                 const Token passedOver = NotificationCenter::shared().observe(
                     undo.get(), UndoManagerDidPassOverNotification, undo.get(), [](Notification& step) {
-                        tellOverWindow(QStringLiteral("“%1” stays as it is: it was changed by remote control since.")
+                        tellOverWindow(QStringLiteral("“%1” stays as it is: remote control has changed that since.")
                                            .arg(step.userInfo.value(UndoManagerStepNameKey).toString()));
                     });
                 (*undo.*run)();

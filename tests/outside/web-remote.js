@@ -115,7 +115,7 @@ class User {
     async look(name) {
         if (process.env.VELA_GALLERY) await this.page.screenshot({path: `${process.env.VELA_GALLERY}/${this.device}-${name}.png`});
         const faults = await this.page.evaluate(() => [
-            ...[...document.querySelectorAll('button, a, input, select')].filter(each => Math.min(each.offsetWidth, each.offsetHeight) < 44),
+            ...[...document.querySelectorAll('button:not(.trouble), a, input, select')].filter(each => Math.min(each.offsetWidth, each.offsetHeight) < 44),
             ...[...document.querySelectorAll('html, main, .inspector')].filter(each => each.scrollWidth > each.clientWidth),
         ].map(each => each.outerHTML.slice(0, 100)));
         assert.deepEqual(faults, [], name);

@@ -236,9 +236,9 @@ void HYVideoLayer::changeLiveSetting(const Setting& setting, bool doneSignal) {
     requireMainThread();
     if (setting && !settings().contains(setting)) return;
     if (const Setting current = requestedSetting(); setting != current)
-        registerUndo([identifier = current ? current->identifier() : QString()](HYVideoLayer& found) {
-            found.changeLiveSetting(found.settingWithIdentifier(identifier));
-        });
+        registerUndo([identifier = current ? current->identifier() : QString()](
+                         HYVideoLayer& found) { found.changeLiveSetting(found.settingWithIdentifier(identifier)); },
+                     "UndoActionVideoLayerToggleActiveState");
     else if (setting ? !isWaiting() : !liveSetting())
         return;
     request(setting, doneSignal || liveState() != HYLiveState::Live);
@@ -338,7 +338,6 @@ void HYVideoLayer::doneSignalReceived() {
 void HYVideoLayer::toggleActiveState() {
     requireMainThread();
     changeLiveSetting(requestedSetting() ? nullptr : settingToTurnOn());
-    if (const auto owner = stack()) owner->setActionName("UndoActionVideoLayerToggleActiveState");
 }
 
 void HYVideoLayer::layerWillBeRemoved() {

@@ -294,9 +294,6 @@ void HYVideoLayerSetting::setIsLiveSetting(bool isLive) {
 
 void HYVideoLayerSetting::toggleActiveState() {
     setIsLiveSetting(!isRequested());
-    const auto owner = layer();
-    if (const auto stack = owner ? owner->stack() : nullptr)
-        stack->setActionName("UndoActionVideoLayerToggleActiveState");
 }
 
 bool HYVideoLayerSetting::performTriggerEvent(const HYTriggerEvent& event) {

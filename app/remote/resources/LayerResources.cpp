@@ -73,7 +73,6 @@ Result<void> switchLayer(HYVideoLayer& layer, const Variant& variant, Switch wan
     const Variant target = variant ? variant : layer.settingToTurnOn();
     if (goesOn && !target) return apiError(409, "Variant not found on layer '" + layer.identifier() + "'.");
     layer.changeLiveSetting(goesOn ? target : nullptr);
-    if (const auto stack = layer.stack()) stack->setActionName("UndoActionVideoLayerToggleActiveState");
     return {};
 }
 
