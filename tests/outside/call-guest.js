@@ -112,6 +112,7 @@ function keepingTheSocket() {
 async function openGuest(link, {picture, sound, ...drawn}) {
     const server = await chromium.launchServer({executablePath: '/usr/bin/chromium', args: [
         '--no-proxy-server', '--autoplay-policy=no-user-gesture-required', '--disable-features=AudioServiceSandbox',
+        ...(process.env.VELA_BROWSER_OPTIONS ?? '').split(' ').filter(Boolean),
         ...picture ? ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream',
             `--use-file-for-fake-video-capture=${picture}`, `--use-file-for-fake-audio-capture=${sound}`] : []]});
     const browser = await chromium.connect(server.wsEndpoint());

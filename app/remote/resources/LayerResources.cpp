@@ -143,7 +143,6 @@ Result<ApiType::Created> addLayer(const ApiObject& show, const QVariantMap& attr
     setInputValues(layer.settings().first(),
                    withDirectParameters(attributes, "input-values", layer.layerTemplate()->apiParameterDescriptions()),
                    document);
-    document->layers->setActionName("UndoActionInsertLayers");
     return ApiType::Created{{layer.identifier, created}};
 }
 
