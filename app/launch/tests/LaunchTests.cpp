@@ -111,13 +111,13 @@ TEST(Program, ASecondStartHandsOverWhatItGot) {
     ASSERT_TRUE(first.tells("velaCast is running"));
     const QString file = "two\nlines.xyz";
     QFile(home.filePath(file)).open(QIODevice::WriteOnly);
-    Program second(home, {file, "velacast2://nobody/path?pw=secret#code"});
+    Program second(home, {file, "velacast2://nobody/path?pw=secret#ticket"});
     EXPECT_TRUE(second.ends());
     EXPECT_TRUE(second.tells("running already"));
     EXPECT_TRUE(first.tells("Nothing opens " + home.filePath(file))) << first.output.toStdString();
     EXPECT_TRUE(first.tells("Nothing opens velacast2://nobody/path"));
     EXPECT_FALSE(first.output.contains("secret"));
-    EXPECT_FALSE(first.output.contains("code"));
+    EXPECT_FALSE(first.output.contains("ticket"));
     const QByteArray log = readFile(home.filePath("com.nemba.velaCast/Logs/velaCast.log")).valueOr({});
     EXPECT_EQ(log.count("New session"), 1);
     EXPECT_FALSE(log.contains("running already"));
