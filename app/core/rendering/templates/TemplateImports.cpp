@@ -56,7 +56,8 @@ QStringList warningsAbout(HYCompositionTemplate& read, const HYCompositionReposi
 
 void importWhenAllowed(const QString& noun, const QUrl& url, const Ref<HYCompositionRepository>& repository,
                        Block import) {
-    Queue::global(Queue::Quality::UserInitiated).async([=] {
+    static const auto& oneByOne = *new Queue(QStringLiteral("TemplateImports"));
+    oneByOne.async([=] {
         const auto read = HYCompositionTemplate::withCompositionURL<HYCompositionTemplate>(url);
         const QStringList warnings = read ? warningsAbout(*read, *repository) : QStringList();
         Queue::main().async([=] {
