@@ -26,7 +26,7 @@ bool PlaylistMixer::render(const AudioBufferList& buffers, uint32_t frames) {
         if (takesOver) voice->start();
         const uint32_t end = voice->addTo(buffers, takesOver ? handOver : 0, frames);
         filled = std::max(filled, end);
-        if (!voice->hasStarted() || !voice->isOver()) continue;
+        if (!voice->hasStarted() || voice->isPaused || !voice->isOver()) continue;
         successor = voice->successor;
         handOver = end;
     }

@@ -276,7 +276,8 @@ void PlaylistPlayer::advanceIfDue(const Turn& turn, double time, double frameDur
     const bool hangs = current_ && current_->hangs();
     if (hangs) current_->item->notAvailable = true;
     if (current_ && !isCued_ && !hangs) {
-        if (current_->isPaused()) return; // also near its end, where the user may have dragged it
+        // Also near its end, where the user may have dragged it; but not when the next one is heard already.
+        if (current_->isPaused() && !next_->voice->hasStarted()) return;
         const double left = current_->remainingTime();
         fade = left < 0 ? 0 : crossfadeBetween(*current_->item, *turn.item);
         // Without a fade the sound changes over by itself, between two samples, and the picture follows it.

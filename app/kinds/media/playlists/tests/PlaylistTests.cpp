@@ -60,6 +60,18 @@ TEST_F(Mixing, TheNextVoiceBeginsWithTheSampleAfterTheLast) {
     }
 }
 
+TEST_F(Mixing, AVoiceThatIsPausedAtItsEndHandsOverOnceItGoesOn) {
+    const auto first = voiceOf(0.25f, 480), second = voiceOf(0.5f, 2000);
+    first->start();
+    render(1);
+    first->isPaused = true;
+    first->successor = second.get();
+    render(2);
+    EXPECT_FALSE(second->hasStarted());
+    first->isPaused = false;
+    EXPECT_EQ(render(1).back(), 0.5f);
+}
+
 TEST_F(Mixing, FadesFollowTheCubeRootAndOneOutTakesOverFromOneIn) {
     const auto ending = voiceOf(0.1f, 8000), starting = voiceOf(0.4f, 8000);
     ending->start();
