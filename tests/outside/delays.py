@@ -83,12 +83,12 @@ CAMERA = ("-map 0 -f rtp 'rtp://127.0.0.1:9010' -map 1 -c:a pcm_mulaw -ar 8000 -
 FEEDS = {
     "RTSP": ("Camera", CAMERA, "-rtsp_transport tcp rtsp://ada:s3cret@127.0.0.1:9003/camera"),
     "SRT": ("Caller", f"-f mpegts 'srt://127.0.0.1:9001?mode=listener&{SECRET}'", f"'srt://127.0.0.1:9001?{SECRET}'"),
-    "MPEG-TS through ffmpeg": ("Program", "-f mpegts 'udp://127.0.0.1:9004?pkt_size=1316'", "udp://127.0.0.1:9004")}
+    "MPEG-TS through ffmpeg": ("Program", "-f mpegts 'udp://127.0.0.1:9004?pkt_size=1316'", "'udp://127.0.0.1:9004?reuse=1'")}
 
 sources = {each["attributes"]["name"]: each for each in json.loads(ask("sources"))["data"]}
 faults = []
 for name, (source, output, address) in FEEDS.items():
-    if len(sys.argv) > 1 and name not in sys.argv[1:]:
+    if os.environ.get("DELAYS_ONLY", name) != name:
         continue
     print(name, flush=True)
     found = []
