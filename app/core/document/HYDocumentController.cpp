@@ -32,6 +32,7 @@
 #include <QCoreApplication>
 #include <QDateTime>
 #include <QDeadlineTimer>
+#include <QDir>
 #include <QFile>
 #include <QLocale>
 
@@ -276,7 +277,10 @@ void HYDocumentController::open(const OpenableDocument& checked, bool display, C
 
 void HYDocumentController::loadOnce(const QUrl& url, Read read, std::function<void(const Ref<HYDocument>&)> adopt,
                                     Completion completion) {
-    const QString path = pathWithoutLinks(url.toLocalFile());
+    const QString given = QDir::cleanPath(url.toLocalFile());
+    const auto real = lookAtFile(given, briefPatience, [given] { return pathWithoutLinks(given); });
+    const QString path =
+        real && !real->isEmpty() ? *real : given; // a kept copy is read also when its show is not there
     if (alsoWaiting_.contains(path)) return alsoWaiting_[path].append(std::move(completion));
     alsoWaiting_.insert(path, {});
     load(openingTitle(url), std::move(read), std::move(adopt),

@@ -100,6 +100,27 @@ TEST_F(Recovery, IsOfferedOnceAShowIsThereWhoseDiskHadToWakeUp) {
     EXPECT_EQ(there, 1);
 }
 
+TEST_F(Recovery, IsOpenedWhileTheDiskOfItsShowIsSilent) {
+    const SilentVolume share;
+    if (!share.isMounted()) GTEST_SKIP() << "no such volumes here";
+    auto show = newsShow();
+    ASSERT_TRUE(show->saveToURL(QUrl::fromLocalFile(share.path("News.hyshow")), HYDocument::SaveAs));
+    show->showController->showMetadata->title = "Changed";
+    ASSERT_TRUE(show->recovery().keep());
+    show->close();
+    show = nullptr;
+    share.stop();
+    std::atomic<bool> isBack = false;
+    const auto end = Timer::once(Queue::global(), Seconds(40), [&] { // a program that waits for it would never end
+        isBack = true;
+        share.goOn();
+    });
+    show = offer("Open");
+    EXPECT_FALSE(isBack);
+    ASSERT_TRUE(show);
+    EXPECT_EQ(show->showController->showMetadata->title(), "Changed");
+}
+
 TEST_F(Recovery, TakesThePlaceOfTheStoredShowThatWasOpenedMeanwhile) {
     storeNewsShow();
     auto show = open(path);
