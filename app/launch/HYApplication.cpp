@@ -89,6 +89,18 @@ void endTypingBeside(const QWidget* clicked) {
     if (kindOf(window->windowHandle(), window) == KeyWindow::OfShow) field->clearFocus();
 }
 
+// An alert that stands by itself leaves the keyboard to the window below, where Escape closes the newest.
+void closeAlertInFront(QKeyEvent& escape) {
+    const auto windows = QGuiApplication::topLevelWindows();
+    for (auto each = windows.rbegin(); each != windows.rend(); ++each) {
+        QWidget* alert = (*each)->isVisible() ? QWidget::find((*each)->winId()) : nullptr;
+        if (alert && alert->objectName() == "alert" && !alert->isModal()) {
+            QApplication::sendEvent(alert, &escape);
+            return;
+        }
+    }
+}
+
 // The key as menus and layers get it, marked when it is held down. The display sends such a key as releases and presses
 // of the same moment, and the toolkit marks only those that it finds together.
 struct HeldKeys {
@@ -193,6 +205,8 @@ bool HYApplication::carry(QKeyEvent& key, QWindow* window) {
         keyHandler_(marked, route);
     if (kind == KeyWindow::OfShow && endsTyping(key.keyCombination(), holder) && focused && focused->hasFocus())
         endTyping(focused);
+    else if (key.key() == Qt::Key_Escape && !key.isAccepted())
+        closeAlertInFront(key);
     return true;
 }
 

@@ -13,17 +13,22 @@ static const bool added = addApplicationAction("showRemoteControl:", [](const Ac
 });
 
 void openRemoteControlForSender(const Ref<HYDocument>& document) {
-    HYHTTPServer& server = HYHTTPServer::shared();
-    if (!server.isEnabled()) {
-        Alert alert("Remote Control Not Enabled",
-                    "To remotely control velaCast, HTTP access needs to be allowed, which can be configured in the "
-                    "velaCast Preferences. Allow access and open remote control now?",
-                    {"Allow Access & Open", "Cancel"});
-        if (alert.runModal() != Alert::FirstButton || alert.isUnanswered) return;
-        server.setEnabled(true);
-    }
-    const QUrl page = document ? server.baseURLForDocument(*document, false) : server.baseURL();
-    if (!page.isEmpty()) HYHTTPServer::openInBrowser(page);
+    const auto open = [weak = Weak<HYDocument>(document)] {
+        const auto show = weak.lock();
+        HYHTTPServer& server = HYHTTPServer::shared();
+        const QUrl page = show ? server.baseURLForDocument(*show, false) : server.baseURL();
+        if (!page.isEmpty()) HYHTTPServer::openInBrowser(page);
+    };
+    if (HYHTTPServer::shared().isEnabled()) return open();
+    Alert alert("Remote Control Not Enabled",
+                "To remotely control velaCast, HTTP access needs to be allowed, which can be configured in the "
+                "velaCast Preferences. Allow access and open remote control now?",
+                {"Allow Access & Open", "Cancel"});
+    alert.show([open](int answer) {
+        if (answer != Alert::FirstButton) return;
+        HYHTTPServer::shared().setEnabled(true);
+        open();
+    });
 }
 
 void showAutomationMissingHTTPAccessWarning() {

@@ -201,6 +201,12 @@ std::optional<int> Alert::answered() {
     return FirstButton + index;
 }
 
+void Alert::show(std::function<void(int)> answered) {
+    beginSheet(QApplication::activeWindow(), [answered = std::move(answered)](int response, bool) {
+        if (answered) answered(response);
+    });
+}
+
 int Alert::runModal() {
     if (auto response = answered()) return *response;
     const QPointer<Dialog> dialog = new Dialog(*this, QApplication::activeWindow());

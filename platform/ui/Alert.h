@@ -39,8 +39,11 @@ public:
     QPointer<QWidget> accessoryView;
     std::function<void()> help; // shows a help button
 
-    // Asks the user right after they did something: holds up the window in which that was, and returns when a button is
-    // pressed. All other windows go on meanwhile. What may come by itself is shown by `beginSheet`.
+    // Tells or asks the user right after they did something, on the window in which that was: it waits for the answer,
+    // all others go on. The handler is called once. What may come by itself is shown by `beginSheet`.
+    void show(std::function<void(int response)> answered = {});
+    // The same, returning when a button is pressed. Alerts that wait so return the last one first: nothing that matters
+    // may follow while a show is open.
     int runModal();
     // After `runModal`: the application quit, or the window went, before the user answered.
     bool isUnanswered = false;

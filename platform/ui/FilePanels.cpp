@@ -6,9 +6,10 @@
 #include "platform/ui/WindowController.h"
 #include "platform/ui/windows/Stacking.h"
 
+#include <QAbstractItemView>
 #include <QApplication>
+#include <QCompleter>
 #include <QDialogButtonBox>
-#include <QEventLoop>
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QGridLayout>
@@ -184,6 +185,8 @@ private:
     void enter(const QString& folder) {
         setDirectory(folder);
         name()->clear();
+        // The list of what could be typed on would take the next click.
+        QMetaObject::invokeMethod(name()->completer()->popup(), &QWidget::hide, Qt::QueuedConnection);
     }
     void save() {
         const QString typed = typedPath(), path = withExtension(typed, extensions_);
@@ -268,12 +271,12 @@ FilePanel::Answerer FilePanel::setAnswerer(Answerer newAnswerer) {
     return std::exchange(answerer(), std::move(newAnswerer));
 }
 
-QWidget* FilePanel::show(const Kind& kind, QWidget* window, std::function<void(const QStringList&)> chosen) {
+void FilePanel::show(const Kind& kind, QWidget* window, std::function<void(const QStringList&)> chosen) {
     std::optional<QStringList> answer = answerer() ? answerer()(*this) : std::nullopt;
     if (!answer && !hasDisplay()) answer.emplace();
     if (answer) {
-        chosen(*answer);
-        return nullptr;
+        delete accessoryView; // as with its window
+        return chosen(*answer);
     }
 
     // The desktop's own panel could show neither message nor accessory.
@@ -324,33 +327,13 @@ QWidget* FilePanel::show(const Kind& kind, QWidget* window, std::function<void(c
         openSheet(shown);
     } else {
         placeNewWindow(shown);
-        if (kind.isAwaited) shown->setWindowModality(Qt::WindowModal);
         keepInFront(shown, false);
         shown->show();
     }
-    return shown;
-}
-
-QStringList FilePanel::run(Kind kind, QWidget* window) {
-    kind.isAwaited = true;
-    const auto answer = std::make_shared<std::optional<QStringList>>();
-    QEventLoop loop;
-    const QPointer<QWidget> shown = show(kind, window ? window : QApplication::activeWindow(),
-                                         [answer, loop = QPointer(&loop)](const QStringList& paths) {
-                                             *answer = paths;
-                                             if (loop) loop->quit();
-                                         });
-    if (!*answer) loop.exec();
-    delete shown; // when the application quits it is still open
-    return answer->value_or(QStringList());
 }
 
 void OpenPanel::begin(QWidget* window, std::function<void(const QStringList&)> chosen) {
-    show(kind(), window, std::move(chosen));
-}
-
-QStringList OpenPanel::runModal(QWidget* window) {
-    return run(kind(), window);
+    show({false, allowsMultipleSelection, canChooseFiles, canChooseDirectories, {}}, window, std::move(chosen));
 }
 
 void SavePanel::begin(QWidget* window, std::function<void(const QString&)> chosen) {
@@ -358,11 +341,6 @@ void SavePanel::begin(QWidget* window, std::function<void(const QString&)> chose
          [chosen = std::move(chosen), extensions = extensionsOf(allowedTypes)](const QStringList& paths) {
              chosen(withExtension(paths.value(0), extensions));
          });
-}
-
-QString SavePanel::runModal(QWidget* window) {
-    return withExtension(run({true, false, true, false, nameFieldStringValue}, window).value(0),
-                         extensionsOf(allowedTypes));
 }
 
 } // namespace vela

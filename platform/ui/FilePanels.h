@@ -31,12 +31,9 @@ protected:
     struct Kind {
         bool saves = false, several = false, files = true, folders = false;
         QString name;
-        bool isAwaited = false; // by somebody who goes on when the user has chosen
     };
-    // Without a window it stands by itself. Answers what is shown, null when it was answered at once. The handler is
-    // called once.
-    QWidget* show(const Kind& kind, QWidget* window, std::function<void(const QStringList& paths)> chosen);
-    QStringList run(Kind kind, QWidget* window);
+    // The handler is called once.
+    void show(const Kind& kind, QWidget* window, std::function<void(const QStringList& paths)> chosen);
 };
 
 class OpenPanel : public FilePanel {
@@ -46,11 +43,6 @@ public:
 
     // Returns at once; the handler gets the chosen paths, none when cancelled. Without a window it holds up none.
     void begin(QWidget* window, std::function<void(const QStringList& paths)> chosen);
-    // The same, returning when the user has chosen. By default for the window in which the user works.
-    QStringList runModal(QWidget* window = nullptr);
-
-private:
-    Kind kind() const { return {false, allowsMultipleSelection, canChooseFiles, canChooseDirectories, {}}; }
 };
 
 class SavePanel : public FilePanel {
@@ -60,8 +52,6 @@ public:
     // Returns at once; the handler gets the path, an empty one when cancelled. Without a window it holds up none. A
     // name without one of the allowed extensions gets the first. The user has agreed to replace what is there.
     void begin(QWidget* window, std::function<void(const QString& path)> chosen);
-    // The same, returning when the user has chosen. By default for the window in which the user works.
-    QString runModal(QWidget* window = nullptr);
 };
 
 } // namespace vela

@@ -55,7 +55,9 @@ public:
 
     void takeKeyboard() {
         activateWindow();
-        if (!focusWidget()) focusNextChild();
+        // A field has the keyboard at once only where the content wants it: hot keys would write into it.
+        QWidget* content = owner_->content_->view();
+        if (!focusWidget()) (content->focusProxy() ? content : this)->setFocus();
     }
 
     void place() {

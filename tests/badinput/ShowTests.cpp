@@ -24,7 +24,7 @@ struct BadShows : RemoteTest {
         }
         ask("POST", D + "/layer-sets", "{}");
         endTurn();
-        EXPECT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+        EXPECT_TRUE(storeShow(show, url, HYDocument::SaveAs));
         show->close();
         const QVariantMap document = stored(path);
         EXPECT_GT(document["layers"].toList().size(), 5);
@@ -40,7 +40,7 @@ TEST_F(BadShows, OpenAndSaveOrAreRefused) {
         ASSERT_TRUE(writePropertyListFile(path + "/Document.plist", spoiler.dictionary(good)));
         if (const Ref<HYDocument> opened = open(path)) {
             spinUntil([&] { return opened->programRenderingEngine->latestFrame() != nullptr; }, 2000);
-            EXPECT_TRUE(opened->saveToURL(url, HYDocument::Save));
+            EXPECT_TRUE(storeShow(opened, url, HYDocument::Save));
             opened->close();
         }
         endTurn();

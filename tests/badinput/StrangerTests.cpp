@@ -208,7 +208,7 @@ struct Stranger : RemoteTest {
                                      {"starts-with-show", true},
                                      {"settings", QVariantMap{{"location", folder.path()}}}});
         endTurn();
-        ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+        ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
         show->close();
 
         editStored([&](QVariantMap& document) {
@@ -286,7 +286,7 @@ TEST_F(Stranger, ReachesNothingThatWasNotAllowed) {
     ASSERT_TRUE(eventually([&] { return automation->liveSetting() != nullptr; }));
     const uint64_t frame = opened->programRenderingEngine->totalFrameCount() + 60;
     ASSERT_TRUE(eventually([&] { return opened->programRenderingEngine->totalFrameCount() > frame; }));
-    EXPECT_TRUE(opened->saveToURL(url, HYDocument::Save));
+    EXPECT_TRUE(storeShow(opened, url, HYDocument::Save));
 
     EXPECT_TRUE(victim.requests().isEmpty()) << victim.requests().value(0).target.toStdString();
     EXPECT_FALSE(watched.wasTouched());

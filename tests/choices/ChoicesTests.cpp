@@ -135,7 +135,7 @@ TEST_F(Choices, OutlastAnEveningWithoutWhatWasChosen) {
             EXPECT_TRUE(eventually([&] { return !source<HYDeviceVideoSource>("Left")->isMissing(); })) << "a stand-in";
         }
         endTurn();
-        ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+        ASSERT_TRUE(storeShow(show, url, HYDocument::Save));
         show->close();
         setKindsArePresent(true);
         for (const char* key : {"sources", "layers", "documentState", "com.marbeck.document.audiograph"})

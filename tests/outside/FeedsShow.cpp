@@ -41,7 +41,7 @@ TEST_F(FeedsShow, IsStored) {
     program->ffmpegArguments = qEnvironmentVariable("FEEDS_ARGUMENTS");
     program->agree();
     UserDefaults::standard().setValue("HYHTTPServerEnabled", true);
-    ASSERT_TRUE(show->saveToURL(QUrl::fromLocalFile(QDir::current().filePath("Feeds.hyshow")), HYDocument::SaveAs));
+    ASSERT_TRUE(storeShow(show, QUrl::fromLocalFile(QDir::current().filePath("Feeds.hyshow")), HYDocument::SaveAs));
 }
 
 } // namespace

@@ -42,7 +42,7 @@ TEST_F(ScreenShowTrial, IsOnAirAgainWithoutASecondDialog) {
     QProcess program; // not earlier: its window would cover the dialog
     program.start("zenity", {"--info", "--text=", "--width=1700", "--height=900"});
     ASSERT_TRUE(shows(*show, Window, 30000));
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
     show->close();
     EXPECT_TRUE(castsEnd());
 

@@ -11,5 +11,5 @@ TEST_F(DocumentTest, StoresTheShow) {
     const auto layer = addLayer(*show, "lowerthirds");
     layer->editSetting()->setName("Ines Varga");
     for (const char* name : {"Tomas Okafor", "Coming up"}) layer->addSetting()->setName(name);
-    ASSERT_TRUE(show->saveToURL(QUrl::fromLocalFile(qEnvironmentVariable("VELA_SHOW")), HYDocument::SaveAs));
+    ASSERT_TRUE(storeShow(show, QUrl::fromLocalFile(qEnvironmentVariable("VELA_SHOW")), HYDocument::SaveAs));
 }

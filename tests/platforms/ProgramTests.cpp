@@ -1,4 +1,5 @@
 #include "../../app/kinds/streaming/platforms/tests/PlatformTest.h"
+#include "app/core/document/tests/Shows.h"
 #include "libs/accounts/store/NMDataStore.h"
 #include "libs/social/SocialReading.h"
 #include "platform/data/Files.h"
@@ -74,7 +75,7 @@ struct Program : PlatformTest {
     // A show with the last of what each platform offers.
     void save() {
         for (const Row& row : table()) addOutputWithChoice(row.provider);
-        ASSERT_TRUE(show->saveToURL(QUrl::fromLocalFile(package), HYDocument::SaveTo));
+        ASSERT_TRUE(storeShow(show, QUrl::fromLocalFile(package), HYDocument::SaveTo));
         NMDataStore::shared().waitUntilSaved();
     }
     void launch() {

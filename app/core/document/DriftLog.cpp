@@ -33,7 +33,7 @@ void DriftLog::reportDriftMeasurement() const {
                               "drift: %.2f seconds",
                               hostSeconds() - double(reference) / 1e9, secondsOf(*rendering_), secondsOf(*audio_));
     }
-    alert.runModal();
+    alert.show();
 }
 
 void DriftLog::resetDriftMeasurement() {

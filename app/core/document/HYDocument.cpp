@@ -308,22 +308,6 @@ void HYDocument::saveAsTemplate(const QUrl& url, const QString& description,
     saver_->saveAsTemplate(url, description, std::move(then));
 }
 
-static Result<void> awaited(const std::function<void(ShowSaver::Completion)>& begin) {
-    requireMainThread();
-    std::optional<Result<void>> result;
-    begin([&](const Result<void>& saved) { result = saved; });
-    while (!result) QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
-    return *result;
-}
-
-Result<void> HYDocument::saveToURL(const QUrl& url, SaveOperation operation) {
-    return awaited([&](auto done) { saver_->save(url, operation, done); });
-}
-
-Result<void> HYDocument::saveAsTemplateToDestinationURL(const QUrl& url, const QString& description) {
-    return awaited([&](auto done) { saver_->saveAsTemplate(url, description, done); });
-}
-
 bool HYDocument::hasUnsavedChanges() const {
     return isActive_ && changes_->areThere();
 }

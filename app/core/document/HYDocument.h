@@ -52,9 +52,6 @@ public:
     // hears whether it was saved.
     void saveDocument(SaveOperation operation = Save, Answer then = {});
     void saveAsTemplate(const QUrl& url, const QString& description, std::function<void(const Result<void>&)> then);
-    // For programs without a user, as tests are: these return when it is done. Events are served meanwhile.
-    Result<void> saveToURL(const QUrl& url, SaveOperation operation);
-    Result<void> saveAsTemplateToDestinationURL(const QUrl& url, const QString& description);
     // Between 0 and 1 while a save takes its time.
     static constexpr double NotSaving = -1;
     Property<double> savingProgress{this, "savingProgress", NotSaving};
@@ -87,7 +84,7 @@ public:
 
     // ---- For whoever saves it
     const StoredShow& stored() const { return stored_; }
-    const ShowSaver& saver() const { return *saver_; }
+    ShowSaver& saver() const { return *saver_; }
     ShowRecovery& recovery() { return *recovery_; }
     ShowChanges& changes() { return *changes_; }
     ShowQuestions& questions() { return *questions_; }

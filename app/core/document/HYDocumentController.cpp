@@ -312,22 +312,25 @@ void HYDocumentController::offerRecoveryCopies() {
     offer(RecoveryCopy::left());
 }
 
-void HYDocumentController::offer(QList<RecoveryCopy> copies) {
-    if (copies.isEmpty()) return;
+void HYDocumentController::offer(QList<RecoveryCopy> copies, QList<RecoveryCopy> wanted) {
+    // Opened when all is answered: the first show's window would take the keyboard from the next question.
+    if (copies.isEmpty()) {
+        for (const RecoveryCopy& copy : wanted) openRecoveryCopy(copy);
+        return;
+    }
     // The windows of shows that are being opened would hide the question.
     if (!loads_.empty() || opening.use_count() > 1)
-        return Queue::main().after(BetweenLooks, [this, copies] { offer(copies); });
+        return Queue::main().after(BetweenLooks, [=, this] { offer(copies, wanted); });
     const RecoveryCopy copy = copies.takeFirst();
     Alert alert = questionAbout(copy);
     logMessage(alert.messageText + ' ' + alert.informativeText);
-    if (!hasDisplay()) return offer(copies);
+    if (!hasDisplay()) return offer(copies, wanted);
     // So would the window that offers new shows.
     QWidget* const below = progressWindow && progressWindow->isVisible() ? progressWindow.data() : nullptr;
-    alert.beginSheet(below, [this, copy, copies, buttons = alert.buttons](int answer, bool) {
+    alert.beginSheet(below, [=, this, buttons = alert.buttons](int answer, bool) {
         const QString chosen = buttons.value(answer - Alert::FirstButton);
-        if (chosen == "Open") openRecoveryCopy(copy);
         if (chosen == "Discard") copy.remove();
-        offer(copies);
+        offer(copies, chosen == "Open" ? wanted + QList{copy} : wanted);
     });
 }
 

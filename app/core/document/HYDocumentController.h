@@ -76,7 +76,7 @@ private:
     void review(const QList<Ref<HYDocument>>& settled, const HYDocument::Answer& then);
     void open(const OpenableDocument& checked, bool display, Completion completion);
     // Asks about these copies, one after the other.
-    void offer(QList<RecoveryCopy> copies);
+    void offer(QList<RecoveryCopy> copies, QList<RecoveryCopy> wanted = {});
     void openRecoveryCopy(const RecoveryCopy& copy);
     // The show closes when the one that is read is there, and runs on untouched when that fails.
     void replace(const Ref<HYDocument>& document, Read read, Completion completion);

@@ -21,12 +21,14 @@ public:
         return QStringLiteral("Audio Driver %1(%2) installed").arg(shortVersionString(), bundleVersion());
     }
     void install() override {
-        Alert("Virtual Audio Device", "It comes with velaCast. Install velaCast again to get it back.").runModal();
+        Alert("Virtual Audio Device", "It comes with velaCast. Install velaCast again to get it back.").show();
     }
     void remove() override {
         Alert alert("Remove Virtual Audio Device", "To remove it, delete the file " + path(), {"Open Files", "Cancel"});
         alert.style = Alert::Critical;
-        if (alert.runModal() == Alert::FirstButton) revealFiles({path()});
+        alert.show([](int answer) {
+            if (answer == Alert::FirstButton) revealFiles({path()});
+        });
     }
 
 protected:

@@ -15,6 +15,7 @@
 #include "platform/ui/Alert.h"
 #include "platform/ui/FilePanels.h"
 
+#include <QApplication>
 #include <QTime>
 #include <thread>
 
@@ -208,10 +209,11 @@ void NetworkSource::clearLog() {
 void NetworkSource::saveLog() {
     SavePanel panel;
     panel.nameFieldStringValue = name().replace(u'/', u'-') + ".log";
-    const QString path = panel.runModal();
-    if (path.isEmpty()) return;
-    const auto written = writeFileAtomically(path, (logMessages().join(u'\n') + u'\n').toUtf8());
-    if (!written) Alert::forError(written.error()).runModal();
+    panel.begin(QApplication::activeWindow(), [lines = logMessages().join(u'\n') + u'\n'](const QString& path) {
+        if (path.isEmpty()) return;
+        const auto written = writeFileAtomically(path, lines.toUtf8());
+        if (!written) Alert::forError(written.error()).show();
+    });
 }
 
 // ---- Run

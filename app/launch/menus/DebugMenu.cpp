@@ -26,10 +26,12 @@ void manuallyProcessURL() {
                 "Please enter the URL you want velaCast to process manually:", {"OK", "Cancel"});
     auto* field = new QLineEdit;
     field->setMinimumWidth(400);
-    QString text; // the field goes with the alert
-    QObject::connect(field, &QLineEdit::textChanged, field, [&text](const QString& now) { text = now; });
+    const auto text = std::make_shared<QString>(); // the field goes with the alert
+    QObject::connect(field, &QLineEdit::textChanged, field, [text](const QString& now) { *text = now; });
     alert.accessoryView = field;
-    if (alert.runModal() == Alert::FirstButton) HYAppDelegate::shared()->handleURL(QUrl(text.trimmed()));
+    alert.show([text](int answer) {
+        if (answer == Alert::FirstButton) HYAppDelegate::shared()->handleURL(QUrl(text->trimmed()));
+    });
 }
 
 void throwException() {
@@ -57,7 +59,7 @@ const bool entries = [] {
     addMenuEntry({"Debug", 31, "Show YouTube Application Name", "reportYouTubeAppName:"}, [](const ActionSender&) {
         Alert alert(QStringLiteral("Used YouTube Application Name: %1").arg(resolveYouTubeAppName()), {});
         alert.style = Alert::Informational;
-        alert.runModal();
+        alert.show();
     });
     addMenuEntry({"Debug", 40, "Clear User Defaults", "debugClearUserDefaults:"},
                  [](const ActionSender&) { HYUserDefaults::clearUserDefaults(); });

@@ -38,7 +38,9 @@ const bool entries = [] {
                 panel.title = "Import " + QString(title).chopped(1);
                 panel.allowedTypes = {type};
                 panel.allowsMultipleSelection = true;
-                for (const QString& path : panel.runModal()) openAs(extension, path);
+                panel.begin(QApplication::activeWindow(), [extension](const QStringList& paths) {
+                    for (const QString& path : paths) openAs(extension, path);
+                });
             },
             [extension](MenuItem&) { return hasFileOpener(extension); });
     }

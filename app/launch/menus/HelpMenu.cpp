@@ -58,7 +58,7 @@ const bool pages = [] {
     addMenuEntry({"velaCast", 10, "About velaCast", "orderFrontStandardAboutPanel:"}, [](const ActionSender&) {
         Alert about(fullProductName(), versionString());
         about.icon = imageNamed("velaCast");
-        about.runModal();
+        about.show();
     });
     return true;
 }();

@@ -40,7 +40,9 @@ void showAvailableVideoEncoder() {
     alert.style = Alert::Informational;
     alert.cancelButton = 0;
     alert.accessoryView = text;
-    if (alert.runModal() == Alert::SecondButton) copyToClipboard(report);
+    alert.show([report](int answer) {
+        if (answer == Alert::SecondButton) copyToClipboard(report);
+    });
 }
 
 const bool added = addMenuEntry({"Debug", 30, "Show Available Video Encoders", "showAvailableVideoEncoder:"},

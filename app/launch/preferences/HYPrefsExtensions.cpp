@@ -146,7 +146,7 @@ void HYPrefsExtensions::changeCameraExtensionStatus() {
         Queue::main().async([what, error] {
             Alert alert(what, error.localizedDescription());
             alert.style = Alert::Critical;
-            alert.runModal();
+            alert.show();
         });
     };
     if (asked == ExtensionStatus::NotInstalled || asked == ExtensionStatus::OtherVersion)

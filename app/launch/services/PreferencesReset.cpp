@@ -19,12 +19,14 @@ QByteArray programToRelaunch; // empty unless the user has asked for it
 
 void resetVelacast() {
     Alert alert("Do you want to delete all preferences for velaCast and restart it?", {}, {"OK", "Cancel"});
-    if (alert.runModal() != Alert::FirstButton) return;
-    mayQuit([](bool may) {
+    const auto restart = [](bool may) {
         if (!may) return;
         programToRelaunch = QFile::encodeName(QCoreApplication::applicationFilePath());
         LaunchSteps::provide("WipePreferences", [] { UserDefaults::standard().removeAll(); });
         HYAppDelegate::shared()->quit();
+    };
+    alert.show([restart](int answer) {
+        if (answer == Alert::FirstButton) mayQuit(restart);
     });
 }
 

@@ -239,11 +239,16 @@ void HYAudioMixChooserViewController::renameSelectedAudioMix() {
 void HYAudioMixChooserViewController::deleteSelectedAudioMix() {
     const auto mix = selectedConfiguration();
     if (!mix) return;
-    if (HYAudioProvider::isInUse(*mix)) {
-        Alert alert(QStringLiteral("An output uses “%1”.").arg(mix->title()),
-                    "Without it, the output takes the program mix.", {"Cancel", "Delete"});
-        if (alert.runModal() != Alert::SecondButton) return;
-    }
+    if (!HYAudioProvider::isInUse(*mix)) return deleteMix(mix);
+    Alert alert(QStringLiteral("An output uses “%1”.").arg(mix->title()),
+                "Without it, the output takes the program mix.", {"Cancel", "Delete"});
+    alert.show([weak = weakOf(this), mix](int answer) {
+        const auto self = weak.lock();
+        if (self && answer == Alert::SecondButton) self->deleteMix(mix);
+    });
+}
+
+void HYAudioMixChooserViewController::deleteMix(const Ref<HYAudioMixConfiguration>& mix) {
     const auto engine = audioEngine.lock();
     if (!engine || !engine->destroyMixConfiguration(mix)) return;
     for (QWidget* window : windowsWithIdentifier(mix->identifier)) window->close();

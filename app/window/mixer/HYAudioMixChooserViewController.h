@@ -55,6 +55,7 @@ public:
     void createNewAudioMix();
     void renameSelectedAudioMix();
     void deleteSelectedAudioMix();
+    void deleteMix(const Ref<HYAudioMixConfiguration>& mix);
     // On that mix, else on the selected one.
     void openMixPanel(std::optional<uint32_t> mix = {});
 

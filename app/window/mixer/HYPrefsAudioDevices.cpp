@@ -34,7 +34,7 @@ void addDevice(const ActionSender&) {
         if (!error) return;
         Alert alert(error->localizedDescription(), {});
         alert.style = Alert::Critical;
-        alert.runModal();
+        alert.show();
     });
 }
 

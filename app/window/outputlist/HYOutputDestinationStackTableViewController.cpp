@@ -229,7 +229,10 @@ void Controller::minusButtonClicked() {
     if (!output->isActive()) return manager_->removeOutputDestination(output);
     Alert alert(QStringLiteral("\"%1\" is running.").arg(output->title()), "Removing it stops it at once.",
                 {"Cancel", "Stop and Remove"});
-    if (alert.runModal() == Alert::SecondButton && manager_) manager_->removeOutputDestination(output);
+    alert.show([manager = Weak<HYOutputDestinationManager>(manager_), output](int answer) {
+        const auto from = manager.lock();
+        if (from && answer == Alert::SecondButton) from->removeOutputDestination(output);
+    });
 }
 
 void Controller::showOutputDestinationRepository() {

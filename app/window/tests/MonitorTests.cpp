@@ -153,7 +153,7 @@ TEST_F(Monitors, UndoBringsBackWhatTheMultiviewShowed) {
 
 TEST_F(Monitors, PanelAndMonitorsOpenWithTheShow) {
     for (const char* action : {"showMultiviewPanel:", "showSourcesPerformanceMonitor:"}) choose(action);
-    ASSERT_TRUE(show->saveToURL(QUrl::fromLocalFile(path), HYDocument::SaveAs));
+    ASSERT_TRUE(storeShow(show, QUrl::fromLocalFile(path), HYDocument::SaveAs));
     show->close();
     reopen();
     EXPECT_EQ(offered("showMultiviewPanel:"), "Hide Multiview Panel");

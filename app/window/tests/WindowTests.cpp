@@ -85,7 +85,7 @@ TEST_F(ShowWindow, TabGoesDownTheLayersInWhateverOrderTheyWereMade) {
 
 TEST_F(ShowWindow, ComesBackAsItWasSavedAndKeepsWhatItDoesNotKnow) {
     show = newsShow();
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
     show->close();
     editStored([](QVariantMap& document) {
         document["volatileState"] =
@@ -104,7 +104,7 @@ TEST_F(ShowWindow, ComesBackAsItWasSavedAndKeepsWhatItDoesNotKnow) {
     window().programColumn->programViewController->setCollapsed(true);
     choose("showOutputPreviewPanel:");
     choose("floatLayerPanel:");
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::Save));
     show->close();
 
     reopen();
@@ -126,7 +126,7 @@ TEST_F(ShowWindow, ComesBackAsItWasSavedAndKeepsWhatItDoesNotKnow) {
 
 TEST_F(ShowWindow, ReadsTheLayoutOfOlderShowsAndOpensItsSourcesForANewOne) {
     show = newsShow();
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
     show->close();
     editStored([](QVariantMap& document) { document["volatileState"] = QVariantMap{{"sourceRepositoryVisible", 0}}; });
     reopen();

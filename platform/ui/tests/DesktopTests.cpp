@@ -60,18 +60,27 @@ TEST(Desktop, OpensOnlyWebPagesAndDocuments) {
 // The toolkit's panel looks at all that the user goes to: `platform/data/SilentFiles.h` keeps it from disks that hang.
 const bool mayLook = qputenv("VELA_LIST_BROKEN_PROMISES", "1");
 
+template <typename Panel> auto choiceIn(Panel& panel) {
+    std::optional<std::conditional_t<std::is_same_v<Panel, SavePanel>, QString, QStringList>> choice;
+    QWidget window;
+    window.show();
+    panel.begin(&window, [&](const auto& chosen) { choice = chosen; });
+    if (!testing::spinUntil([&] { return choice.has_value(); })) choice.emplace();
+    return *choice;
+}
+
 TEST(FilePanels, AreAnsweredWithoutAUser) {
     setHasDisplay(false);
     OpenPanel open;
-    EXPECT_TRUE(open.runModal().isEmpty()); // nobody can choose
+    EXPECT_TRUE(choiceIn(open).isEmpty()); // nobody can choose
     auto before = FilePanel::setAnswerer([](FilePanel& panel) {
         return panel.title == "Export" ? std::optional(QStringList("/tmp/show")) : QStringList();
     });
     SavePanel save;
-    EXPECT_EQ(save.runModal(), "");
+    EXPECT_EQ(choiceIn(save), "");
     save.title = "Export";
     save.allowedTypes = {"hyshow"};
-    EXPECT_EQ(save.runModal(), "/tmp/show.hyshow");
+    EXPECT_EQ(choiceIn(save), "/tmp/show.hyshow");
     FilePanel::setAnswerer(before);
 }
 
@@ -97,7 +106,7 @@ TEST(FilePanels, AskAboutTheVeryPathThatWillBeWritten) {
             if (button->text() == "Replace") return button->click();
         question->close();
     });
-    EXPECT_EQ(panel.runModal(), folder.filePath("Episode 3.1.hyshow"));
+    EXPECT_EQ(choiceIn(panel), folder.filePath("Episode 3.1.hyshow"));
     EXPECT_TRUE(wasAsked);
     setHasDisplay(false);
 }
@@ -152,6 +161,7 @@ TEST(FilePanels, ChooseFilesInAFolderWhosePathWasTyped) {
     QTest::keyClick(name, Qt::Key_Return);
     auto* files = dialog->findChild<QListView*>("listView");
     ASSERT_TRUE(testing::spinUntil([&] { return files->model()->rowCount(files->rootIndex()) == 1; }));
+    EXPECT_FALSE(QApplication::activePopupWidget()) << "takes the next click";
     files->setCurrentIndex(files->model()->index(0, 0, files->rootIndex()));
     dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Open)->click();
     EXPECT_EQ(chosen, QStringList(folder.filePath("films/a.mov")));
@@ -178,7 +188,7 @@ TEST(FilePanels, ShowMessageAccessoryAndOnlyTheAllowedFiles) {
         QTest::keyClicks(name, "a.mov");
         QTest::keyClick(name, Qt::Key_Return);
     });
-    EXPECT_EQ(panel.runModal(), QStringList(folder.filePath("a.mov")));
+    EXPECT_EQ(choiceIn(panel), QStringList(folder.filePath("a.mov")));
     EXPECT_TRUE(wasShown);
     setHasDisplay(false);
 }
@@ -197,7 +207,7 @@ TEST(FilePanels, SeveralPackagesAreChosenLikeFiles) {
         dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Open)->click();
         if (dialog->isVisible()) dialog->reject(); // else nothing would end it
     });
-    QStringList chosen = panel.runModal();
+    QStringList chosen = choiceIn(panel);
     chosen.sort();
     EXPECT_EQ(chosen, QStringList({folder.filePath("a.hytemplate"), folder.filePath("b.hytemplate")}));
     setHasDisplay(false);

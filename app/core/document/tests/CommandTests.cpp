@@ -212,7 +212,7 @@ TEST_F(Commands, AShowTellsOfTheSourcesThatItUsesAndOfItsOutputs) {
 TEST_F(Commands, OutputsAreSavedAndThoseOfOlderShowsConverted) {
     auto show = smallShow();
     const QString uuid = addReel(*show, "Master", true)->uuid();
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
     show->close();
     show = open(path);
     endTurn();
@@ -228,7 +228,7 @@ TEST_F(Commands, OutputsAreSavedAndThoseOfOlderShowsConverted) {
     editStored([](QVariantMap& document) {
         document["documentState"] = QVariantMap{{"recordSettings", QVariantMap{{"startOnShowStart", true}}}};
     });
-    ASSERT_TRUE(open(path)->saveToURL(url, HYDocument::Save));
+    ASSERT_TRUE(storeShow(open(path), url, HYDocument::Save));
     const QVariantMap state = stored(path)["documentState"].toMap();
     EXPECT_FALSE(state.contains("recordSettings"));
     ASSERT_EQ(state["outputDestinations"].toList().size(), 1);

@@ -75,7 +75,7 @@ struct DocumentTest : ::testing::Test {
         const auto variant = show->layers->layers().last()->editSetting();
         ASSERT_TRUE(spinUntil([&] { return variant->name().contains("Studio"); }, 30000))
             << qPrintable(variant->name());
-        ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+        ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
         show->close();
     }
 

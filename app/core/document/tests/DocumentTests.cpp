@@ -31,7 +31,7 @@ TEST_F(Documents, ABlankShowRunsAndFollowsItsSettings) {
 }
 
 TEST_F(Documents, TheFormatsVersionDecidesWhatIsAsked) {
-    ASSERT_TRUE(blank()->saveToURL(url, HYDocument::SaveTo));
+    ASSERT_TRUE(storeShow(blank(), url, HYDocument::SaveTo));
     chosenPath = folder.filePath("Converted");
     struct {
         QVariant version;
@@ -97,7 +97,7 @@ TEST_F(Documents, ValuesOfTheWrongKindDoNotKeepAShowFromOpening) {
         });
         const auto show = open(path);
         ASSERT_TRUE(show);
-        EXPECT_TRUE(show->saveToURL(url, HYDocument::Save));
+        EXPECT_TRUE(storeShow(show, url, HYDocument::Save));
         show->close();
     }
 }
@@ -141,7 +141,7 @@ TEST_F(Documents, TwoShowsRunSideBySideAndOneFileOpensOnce) {
 }
 
 TEST_F(Documents, ARecentShowKnowsWhenItWasOpenLast) {
-    ASSERT_TRUE(blank()->saveToURL(url, HYDocument::SaveAs));
+    ASSERT_TRUE(storeShow(blank(), url, HYDocument::SaveAs));
     controller.closeAllDocuments();
     QFile file(path + "/Document.plist");
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
@@ -252,7 +252,7 @@ TEST_F(Documents, SwitchingRemovingUndoingAndSavingGoOnAir) {
         endTurn();
         show->sourceRepository->removeSource(show->sourceRepository->sourceForIdentifier(identifier));
         endTurn();
-        ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+        ASSERT_TRUE(storeShow(show, url, HYDocument::Save));
         show->undoManager()->undo();
         layer->changeLiveSetting(blue);
         ASSERT_TRUE(shows(*show, Qt::blue));

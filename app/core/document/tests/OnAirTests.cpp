@@ -41,7 +41,7 @@ TEST_F(OnAir, LayersSwitchSourcesGoAndComeBackAndTheShowIsSavedAllAtOnce) {
         endTurn();
         show->sourceRepository->removeSource(show->sourceRepository->sourceForIdentifier(identifier));
         endTurn();
-        ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+        ASSERT_TRUE(storeShow(show, url, HYDocument::Save));
         show->undoManager()->undo();
         ASSERT_TRUE(show->sourceRepository->sourceForIdentifier(identifier));
         ASSERT_TRUE(round % 4 != 0 || shows(*show, Qt::red));
@@ -49,7 +49,7 @@ TEST_F(OnAir, LayersSwitchSourcesGoAndComeBackAndTheShowIsSavedAllAtOnce) {
         endTurn();
         show->layers->duplicateLayer();
         endTurn();
-        ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+        ASSERT_TRUE(storeShow(show, url, HYDocument::Save));
         show->undoManager()->undo();
         show->showController->showSettings->width = round % 2 ? 320 : 322;
     }
@@ -58,7 +58,7 @@ TEST_F(OnAir, LayersSwitchSourcesGoAndComeBackAndTheShowIsSavedAllAtOnce) {
 
     picture->changeLiveSetting(red);
     EXPECT_TRUE(shows(*show, Qt::red));
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::Save));
     show->close();
     EXPECT_TRUE(shows(*open(path), Qt::red));
 }
@@ -69,10 +69,10 @@ TEST_F(OnAir, APictureThatOnlyThePackageHeldComesBackAfterASaveWithoutIt) {
     for (const auto& source : show->sourceRepository->sources())
         if (source->name().contains("Studio")) show->sourceRepository->removeSource(source);
     endTurn();
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::Save));
     show->undoManager()->undo();
     EXPECT_TRUE(shows(*show, Qt::blue));
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::Save));
     show->close();
     EXPECT_TRUE(shows(*open(path), Qt::blue));
 }

@@ -208,7 +208,7 @@ TEST_F(Recovery, WhatIsBeingSavedIsKeptUntilThatHasEnded) {
     const auto token = show->undo->isEdited.observe(show.get(), [&](bool isEdited) {
         if (!isEdited) isKept = show->recovery().keep(); // while the package is not written yet
     });
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
     EXPECT_EQ(isKept, true);
     EXPECT_FALSE(show->recovery().keep());
 }

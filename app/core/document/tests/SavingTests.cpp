@@ -107,7 +107,7 @@ TEST_F(Saving, OpeningAndSavingChangesNothingNotEvenWhatIsNotUnderstood) {
     EXPECT_TRUE(shows(*show, Qt::blue));
     EXPECT_FALSE(show->isDocumentEdited());
     EXPECT_FALSE(show->undoManager()->canUndo());
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::Save));
     EXPECT_EQ(difference(before, stored(path)).toStdString(), "");
     EXPECT_EQ(readFile(path + "/Layers/future.qtz").valueOr({}), "a composition of a later day");
 }
@@ -120,7 +120,7 @@ TEST_F(Saving, WhatWasClearedOrTakenOverDoesNotComeBack) {
     });
     const auto show = open(path);
     show->showController->showMetadata->artist = QString();
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::Save));
     EXPECT_EQ(stored(path)["documentState"].toMap()["showController"].toMap()["showMetadata"].toMap().keys(),
               (QStringList{"future", "title"}));
     EXPECT_FALSE(stored(path)["com.marbeck.document.audiograph"].toMap().contains("HYAudioGraphOutputVolume"));
@@ -134,7 +134,7 @@ TEST_F(Saving, WhatWasChangedRightBeforeIsNoChangeAfterwards) {
     endTurn();
     lowerThird->setValue(120.0, "hyGroup_Style__Scale");
     show->showController->showMetadata->title = "News";
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::Save));
     spinUntil([] { return false; }, 400); // longer than a step waits for further edits
     EXPECT_FALSE(show->isDocumentEdited());
     EXPECT_TRUE(show->undoManager()->canUndo());
@@ -149,14 +149,14 @@ TEST_F(Saving, NamesInAShowBringNothingInFromOutside) {
             document["layerTemplates"] = document["layerTemplates"].toList()
                                          << QVariantMap{{"compositionIdentifier", name}, {"filename", name}};
     });
-    ASSERT_TRUE(open(path)->saveToURL(url, HYDocument::Save));
+    ASSERT_TRUE(storeShow(open(path), url, HYDocument::Save));
     EXPECT_EQ(QDir(path + "/Layers").entryList(QDir::Files).size(), 3);
 }
 
 TEST_F(Saving, OnlyAnotherShowGetsAnotherIdentifier) {
     const auto show = blank();
     const auto identifierAfter = [&](const char* name, HYDocument::SaveOperation operation) {
-        EXPECT_TRUE(show->saveToURL(QUrl::fromLocalFile(folder.filePath(name)), operation));
+        EXPECT_TRUE(storeShow(show, QUrl::fromLocalFile(folder.filePath(name)), operation));
         return stored(folder.filePath(name))["uniqueIdentifier"].toInt();
     };
     const int first = show->uniqueIdentifier();
@@ -171,7 +171,7 @@ TEST_F(Saving, OnlyAnotherShowGetsAnotherIdentifier) {
 
 TEST_F(Saving, NoShowIsSavedOverAnotherThatIsOpen) {
     const auto show = blank(), other = blank();
-    ASSERT_TRUE(other->saveToURL(url, HYDocument::SaveAs));
+    ASSERT_TRUE(storeShow(other, url, HYDocument::SaveAs));
     const QVariantMap before = stored(path);
     chosenPath = path;
     for (const auto operation : {HYDocument::SaveAs, HYDocument::SaveTo}) EXPECT_FALSE(saves(show, operation));
@@ -187,7 +187,7 @@ TEST_F(Saving, ATemplateLeavesOutWhatIsBuiltInAndMakesShowsOfTheirOwn) {
     editStored([](QVariantMap& document) { document["templateMetadata"] = QVariantMap{{"description", "old"}}; });
     const auto show = open(path);
     const QUrl target = QUrl::fromLocalFile(folder.filePath("Desk.hytemplate"));
-    ASSERT_TRUE(show->saveAsTemplateToDestinationURL(target, "For news"));
+    ASSERT_TRUE(storeTemplate(show, target, "For news"));
     EXPECT_EQ(show->fileURL(), url);
     EXPECT_EQ(stored(target.toLocalFile())["layerTemplates"], QVariantList());
     EXPECT_EQ(stored(target.toLocalFile())["templateMetadata"].toMap()["description"], "For news");
@@ -205,7 +205,7 @@ TEST_F(Saving, WhatIsSetInTheMixesIsNotLostWithoutAQuestion) {
         EXPECT_FALSE(show->isDocumentEdited());
         change();
         const bool isEdited = show->isDocumentEdited();
-        EXPECT_TRUE(show->saveToURL(url, HYDocument::Save));
+        EXPECT_TRUE(storeShow(show, url, HYDocument::Save));
         return isEdited;
     };
     const auto program = show->audioMixer->masterMixConfiguration();
@@ -237,12 +237,12 @@ TEST_F(Saving, MediaThatOnlyTheOldPackageHasAreKept) {
         const auto show = blank();
         const auto file = show->fileRepository->addFileReferenceWithData("the film", "a.png");
         show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, file));
-        ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+        ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
         ASSERT_TRUE(removeItem(show->fileRepository->tempFolderURL().toLocalFile()));
         const QString stored = path + "/Files/" + file->filenameInBundle(), copy = folder.filePath("Copy.hyshow");
-        EXPECT_TRUE(show->saveToURL(url, HYDocument::Save));
+        EXPECT_TRUE(storeShow(show, url, HYDocument::Save));
         EXPECT_EQ(readFile(stored).valueOr({}), "the film") << links;
-        EXPECT_TRUE(show->saveToURL(QUrl::fromLocalFile(copy), HYDocument::SaveTo));
+        EXPECT_TRUE(storeShow(show, QUrl::fromLocalFile(copy), HYDocument::SaveTo));
         EXPECT_EQ(readFile(copy + "/Files/" + file->filenameInBundle()).valueOr({}), "the film") << links;
         show->close();
     }
@@ -264,11 +264,11 @@ TEST_F(Saving, FilmsThatWereNotThereWhenTheShowWasOpenedStayInIt) {
             if (comesBeforeTheSave) {
                 EXPECT_TRUE(moveItem(aside, missing));
             }
-            EXPECT_TRUE(show->saveToURL(url, HYDocument::Save));
+            EXPECT_TRUE(storeShow(show, url, HYDocument::Save));
             if (!comesBeforeTheSave) {
                 EXPECT_TRUE(moveItem(aside, missing));
             }
-            EXPECT_TRUE(show->saveToURL(url, HYDocument::Save));
+            EXPECT_TRUE(storeShow(show, url, HYDocument::Save));
             EXPECT_EQ(QDir(files).entryList(QDir::Files), films);
             show->close();
             const auto again = open(path);
@@ -283,7 +283,7 @@ TEST_F(Saving, FilmsThatNobodyHereKnowsOfStay) {
     storeNewsShow();
     const auto show = open(path);
     ASSERT_TRUE(writeFileAtomically(path + "/Files/theirs.mov", "added on another computer"));
-    for (int time = 0; time < 2; ++time) EXPECT_TRUE(show->saveToURL(url, HYDocument::Save));
+    for (int time = 0; time < 2; ++time) EXPECT_TRUE(storeShow(show, url, HYDocument::Save));
     EXPECT_TRUE(QFileInfo::exists(path + "/Files/theirs.mov"));
 }
 
@@ -386,11 +386,11 @@ TEST_F(Saving, WithoutLinksOnlyNewMediaAreCopied) {
 
     const auto added = addPicture(show, "Added", {8, 8}, Qt::red);
     show->showController->showMetadata->title = "Later";
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::Save));
     EXPECT_EQ(media().size(), 3);
     EXPECT_TRUE(isSameItem(before.filePath(), "/proc/self/fd/" + QString::number(held.handle())));
     show->sourceRepository->removeSource(added);
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::Save));
     EXPECT_EQ(media().size(), 3); // for undo
     knowsLinks = true;
     show->close();
@@ -409,10 +409,10 @@ TEST_F(Saving, WithoutLinksFilmsArePlayedFromThePackageAndCanBeTakenBack) {
     ASSERT_NE(film, sources.end());
     show->sourceRepository->removeSource(*film);
     endTurn();
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::Save));
     show->undoManager()->undo();
     EXPECT_TRUE(shows(*show, Qt::blue));
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::Save));
     knowsLinks = true;
     show->close();
     EXPECT_TRUE(shows(*open(path), Qt::blue));
@@ -500,7 +500,7 @@ TEST_F(Saving, WhatIsChangedWhileAClosingShowIsSavedIsAskedAboutToo) {
 TEST_F(Saving, ANameThatTheDiskCantStoreIsToldAsTheReason) {
     const auto show = blank();
     takesAllNames = false;
-    const auto saved = show->saveToURL(QUrl::fromLocalFile(folder.filePath("Derby 18:30.hyshow")), HYDocument::SaveAs);
+    const auto saved = storeShow(show, QUrl::fromLocalFile(folder.filePath("Derby 18:30.hyshow")), HYDocument::SaveAs);
     takesAllNames = true;
     EXPECT_TRUE(saved.error().localizedDescription().contains("can't store this name"));
     EXPECT_TRUE(show->fileURL().isEmpty());
@@ -537,7 +537,7 @@ TEST_F(Saving, AShareThatStopsToAnswerHoldsNobodyUp) {
     if (!share.isMounted()) GTEST_SKIP() << "no such volumes here";
     const QUrl place = QUrl::fromLocalFile(share.path("News.hyshow"));
     const auto show = newsShow();
-    ASSERT_TRUE(show->saveToURL(place, HYDocument::SaveAs));
+    ASSERT_TRUE(storeShow(show, place, HYDocument::SaveAs));
     show->showController->showMetadata->title = "Changed";
     share.stop();
     answers = {"Save", "Cancel"};
@@ -552,7 +552,7 @@ TEST_F(Saving, AShareThatStopsToAnswerHoldsNobodyUp) {
     share.stop();
     show->saveDocument();
     ASSERT_TRUE(spinUntil([&] { return show->saver().isDiskSilent(); }, 30000));
-    EXPECT_TRUE(show->saveToURL(url, HYDocument::SaveTo)) << "on another disk";
+    EXPECT_TRUE(storeShow(show, url, HYDocument::SaveTo)) << "on another disk";
     endTurn();
     EXPECT_EQ(asked.value(2), "One or more media files couldn't be saved to the document bundle.");
     asked.clear();
@@ -574,12 +574,12 @@ TEST_F(Saving, PasswordsThatWillBeMissingAreTold) {
     (void)removeItem(secrets);
     ASSERT_TRUE(writeFileAtomically(secrets, ""));
     ASSERT_FALSE(SealedTexts().seal({{"password", "hunter2"}}).isEmpty());
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
     EXPECT_TRUE(spinUntil([&] { return !asked.isEmpty(); }, 30000));
     EXPECT_EQ(asked, QStringList("Passwords and stream keys couldn't be saved."));
 
     ASSERT_TRUE(removeItem(secrets));
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::Save));
     EXPECT_TRUE(SealedTexts::settle());
     endTurn();
     EXPECT_EQ(asked.size(), 1);
@@ -590,7 +590,7 @@ TEST_F(Saving, DISABLED_SavesUntilItIsKilled) {
     const auto show = open(qEnvironmentVariable("VELA_SHOW_TO_SAVE"));
     for (int count = 1; count < 10000; ++count) {
         show->remoteDataStore = QVariantMap{{"count", count}};
-        ASSERT_TRUE(show->saveToURL(show->fileURL(), HYDocument::Save));
+        ASSERT_TRUE(storeShow(show, show->fileURL(), HYDocument::Save));
         std::printf("saved %d\n", count);
         std::fflush(stdout);
     }

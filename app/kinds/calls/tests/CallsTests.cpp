@@ -11,7 +11,7 @@ TEST_F(CallShow, ASourceKeepsItsLinkAndMixMinusThroughSavingAndACopyGetsItsOwn) 
     auto source = addGuest();
     const QString link = source->call->link(), identifier = source->identifier();
     EXPECT_EQ(link, local.address + "/#" + source->callID());
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
     show->close();
     const QString copyIdentifier = "0B1E7C52-5A1D-4E0B-9C57-3D1F0A6B2C44";
     editStored([&](QVariantMap& document) {
@@ -35,7 +35,7 @@ TEST_F(CallShow, ASourceKeepsItsLinkAndMixMinusThroughSavingAndACopyGetsItsOwn) 
 
 TEST_F(CallShow, AStrangersShowLetsNobodyInUntilTheUserAllowsIt) {
     const QString identifier = addGuest()->identifier();
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
     show->close();
     UserDefaults::standard().remove("HYRememberedReaches"); // as on another machine
     show = open(path);
@@ -52,7 +52,7 @@ TEST_F(CallShow, ATemplateAdmitsNobodyToTheShowThatItWasMadeFrom) {
     const auto source = addGuest();
     const QStringList ids{source->callID(), addOutput()->callSettings()->callID()};
     const QString saved = folder.filePath("Template.hyshow");
-    ASSERT_TRUE(show->saveAsTemplateToDestinationURL(QUrl::fromLocalFile(saved), "Two guests"));
+    ASSERT_TRUE(storeTemplate(show, QUrl::fromLocalFile(saved), "Two guests"));
     QString text;
     QDebug(&text) << stored(saved);
     for (const QString& id : ids) EXPECT_FALSE(text.contains(id));
@@ -123,7 +123,7 @@ TEST_F(CallShow, AnOutputTakesCallsOnlyWhileItRuns) {
 }
 
 TEST_F(CallShow, TheSkinReachesGuestsIsUndoneAndKeepsWhatItDoesNotKnow) {
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
     show->close();
     EXPECT_FALSE(stored(path).contains("velaDialPreferences"));
     editStored([](QVariantMap& document) {
@@ -144,7 +144,7 @@ TEST_F(CallShow, TheSkinReachesGuestsIsUndoneAndKeepsWhatItDoesNotKnow) {
     show->undoManager()->undo();
     EXPECT_EQ(guest.hear("skin").value()["backgroundColor"], "#303030");
     skin->setValueForKey("title", "Quay");
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
     EXPECT_EQ(stored(path)["velaDialPreferences"],
               QVariantMap({{"title", "Quay"}, {"textColor", "url(x)"}, {"later", 7}}));
 }

@@ -98,14 +98,14 @@ private:
     }
 
     void chooseLogo() {
-        const auto self = refOf(this); // the show may close meanwhile
         OpenPanel panel;
         panel.allowedTypes = {"png", "jpg", "jpeg", "svg", "webp"};
-        const QString path = panel.runModal(view()).value(0);
-        if (path.isEmpty() || !isViewLoaded()) return;
-        const QImage logo(path);
-        logoRow_->setError(logo.isNull() ? "The file is no picture that can be read." : "");
-        if (!logo.isNull()) skin_->setLogo(logo);
+        panel.begin(view(), [skin = skin_, row = QPointer(logoRow_)](const QStringList& chosen) {
+            if (chosen.isEmpty()) return;
+            const QImage logo(chosen.first());
+            if (row) row->setError(logo.isNull() ? "The file is no picture that can be read." : "");
+            if (!logo.isNull()) skin->setLogo(logo);
+        });
     }
 
     const Ref<CallPageSkin> skin_;

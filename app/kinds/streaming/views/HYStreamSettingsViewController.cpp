@@ -164,16 +164,17 @@ void HYStreamSettingsViewController::importFMLEProfile() {
     const auto weak = weakOf(this);
     OpenPanel panel;
     panel.allowedTypes = QStringList{"xml"};
-    const QStringList chosen = panel.runModal(view()->window());
-    if (chosen.isEmpty()) return;
-    HYStreamFMLEParser(QUrl::fromLocalFile(chosen.first())).parseWithCompletionHandler([weak](const auto& profile) {
-        Queue::main().async([weak, profile] {
-            if (profile) {
-                if (const auto self = weak.lock()) self->applyProfile(*profile);
-                return;
-            }
-            velaLog(LogGeneral, 1, "Error while parsing fmle profile: " + profile.error().localizedDescription());
-            Alert::forError(profile.error()).runModal();
+    panel.begin(view()->window(), [weak](const QStringList& chosen) {
+        if (chosen.isEmpty()) return;
+        HYStreamFMLEParser(QUrl::fromLocalFile(chosen.first())).parseWithCompletionHandler([weak](const auto& profile) {
+            Queue::main().async([weak, profile] {
+                if (profile) {
+                    if (const auto self = weak.lock()) self->applyProfile(*profile);
+                    return;
+                }
+                velaLog(LogGeneral, 1, "Error while parsing fmle profile: " + profile.error().localizedDescription());
+                Alert::forError(profile.error()).show();
+            });
         });
     });
 }

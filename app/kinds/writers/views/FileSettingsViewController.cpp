@@ -76,15 +76,15 @@ void FileSettingsViewController::updateResolvedPathView() {
 }
 
 void FileSettingsViewController::chooseRecordLocation() {
-    const auto settings = settings_; // the pane may go meanwhile
     OpenPanel panel;
     panel.title = "Choose a new location for recordings";
     panel.prompt = "Choose";
-    panel.folder = settings->folder();
+    panel.folder = settings_->folder();
     panel.canChooseFiles = false;
     panel.canChooseDirectories = true;
-    if (const QStringList chosen = panel.runModal(view()->window()); !chosen.isEmpty())
-        settings->recordLocation = pathWithTilde(chosen.first());
+    panel.begin(view()->window(), [settings = settings_](const QStringList& chosen) {
+        if (!chosen.isEmpty()) settings->recordLocation = pathWithTilde(chosen.first());
+    });
 }
 
 void FileSettingsViewController::changeStartRecordOnShowStart() {

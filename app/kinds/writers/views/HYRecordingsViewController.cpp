@@ -46,7 +46,7 @@ void moveToTrash(const QList<QUrl>& urls) {
     for (const QUrl& url : urls)
         if (const auto moved = HYRecordingManager::sharedManager().moveRecordingToTrash(url); !moved && !failure)
             failure = moved.error();
-    if (failure) Alert::forError(failure).runModal();
+    if (failure) Alert::forError(failure).show();
 }
 
 void deleteOne(const QUrl& url) {
@@ -54,19 +54,21 @@ void deleteOne(const QUrl& url) {
         QStringLiteral("Do you want to move the file '%1' to the trash or only remove its entry from this list?")
             .arg(url.fileName()),
         {}, {"Remove Entry", "Move to Trash", "Cancel"});
-    const int answer = alert.runModal();
-    if (answer == Alert::FirstButton) HYRecordingManager::sharedManager().removeEntry(url);
-    if (answer == Alert::SecondButton) moveToTrash({url});
+    alert.show([url](int answer) {
+        if (answer == Alert::FirstButton) HYRecordingManager::sharedManager().removeEntry(url);
+        if (answer == Alert::SecondButton) moveToTrash({url});
+    });
 }
 
 void deleteAll() {
     const QList<QUrl> urls = HYRecordingManager::sharedManager().arrangedObjects;
     if (urls.isEmpty()) return;
-    const int answer = Alert("Do you want to move ALL files to the trash or just clear this list?", {},
-                             {"Clear List", "Move All to Trash", "Cancel"})
-                           .runModal();
-    if (answer == Alert::FirstButton) HYRecordingManager::sharedManager().removeAllEntries();
-    if (answer == Alert::SecondButton) moveToTrash(urls);
+    Alert alert("Do you want to move ALL files to the trash or just clear this list?", {},
+                {"Clear List", "Move All to Trash", "Cancel"});
+    alert.show([urls](int answer) {
+        if (answer == Alert::FirstButton) HYRecordingManager::sharedManager().removeAllEntries();
+        if (answer == Alert::SecondButton) moveToTrash(urls);
+    });
 }
 
 void listApplications(Menu& menu, const QString& path) {

@@ -144,7 +144,7 @@ TEST_F(Panels, ShowNothingStale) {
 }
 
 TEST_F(Panels, AreStoredWithTheShow) {
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
     show->close();
     const auto entry = [](const QString& device, const QString& kind, const QString& surface) {
         return QVariantMap{
@@ -166,7 +166,7 @@ TEST_F(Panels, AreStoredWithTheShow) {
 
     later->remoteSurface = nullptr;
     EXPECT_TRUE(show->isDocumentEdited());
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::Save));
     QHash<QString, QVariant> surfaces;
     for (const QVariant& each : at(stored(path), "remoteDeviceSetups/deviceSetups").toList())
         surfaces.insert(at(each, "deviceIdentifier").toString(), at(each, "remoteControlSurfaceIdentifier"));

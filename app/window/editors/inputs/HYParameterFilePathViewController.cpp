@@ -73,10 +73,16 @@ void HYParameterFilePathViewController::choose() {
             QDir::isAbsolutePath(origin) && presenceOfFile(origin) == FilePresence::There)
             panel.folder = origin;
 
-    const QString chosen = panel.runModal(view()->window()).value(0);
+    panel.begin(view()->window(), [weak = weakOf(this)](const QStringList& chosen) {
+        const auto self = weak.lock();
+        if (self && !chosen.isEmpty()) self->take(chosen.first());
+    });
+}
+
+void HYParameterFilePathViewController::take(const QString& chosen) {
     const auto edited = renderer();
     const auto show = input().document.lock();
-    if (chosen.isEmpty() || !edited || !show) return;
+    if (!edited || !show) return;
     const auto mode = takesFile() ? HYFileReferenceModeCopiedIntoDocument : HYFileReferenceModeAbsolutePath;
     const auto file = show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(chosen), mode);
     UserDefaults::standard().setValue(lastFolderKey, QFileInfo(chosen).path());

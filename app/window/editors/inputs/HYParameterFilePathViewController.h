@@ -19,6 +19,7 @@ protected:
 private:
     enum Item { CurrentFile, Choose, Reveal };
     void choose();
+    void take(const QString& chosen);
     void reveal() const;
     bool takesFile() const;
     QString path() const;

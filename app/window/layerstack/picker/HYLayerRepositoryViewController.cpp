@@ -53,7 +53,7 @@ void reportExport(const QString& path, const Result<void>& result) {
     if (!result) {
         Alert(localized("ExportLayerErrorTitle", "Export failed"), result.error().localizedDescription(),
               {localized("ExportLayerErrorCloseButton", "OK")})
-            .runModal();
+            .show();
         return;
     }
     Alert alert(localized("ExportLayerSuccessTitle", "Layer Export successful"),
@@ -65,10 +65,11 @@ void reportExport(const QString& path, const Result<void>& result) {
                  localized("ExportLayerSuccessShowWebsiteButton", "Visit website"),
                  localized("ExportLayerSuccessShowInFinderButton", "Show in Files")});
     alert.style = Alert::Informational;
-    const int response = alert.runModal();
-    if (response == Alert::SecondButton)
-        HYHelpManager::sharedManager().openOnlineHelpForTopic("HYHTCreatingCustomLayers");
-    if (response == Alert::ThirdButton) revealFiles({path});
+    alert.show([path](int response) {
+        if (response == Alert::SecondButton)
+            HYHelpManager::sharedManager().openOnlineHelpForTopic("HYHTCreatingCustomLayers");
+        if (response == Alert::ThirdButton) revealFiles({path});
+    });
 }
 
 } // namespace
@@ -231,17 +232,19 @@ void HYLayerRepositoryViewController::exportLayerTemplate(const Template& layerT
     panel.message = localized("ExportLayerSavePanelLabel", "Export to:");
     panel.nameFieldStringValue = layerTemplate->compositionURL().fileName();
     panel.allowedTypes = {QFileInfo(panel.nameFieldStringValue).suffix()};
-    const QString path = panel.runModal(picker_->window());
-    if (!path.isEmpty())
-        repository().exportLayer(layerTemplate, QUrl::fromLocalFile(path), std::bind_front(reportExport, path));
+    panel.begin(picker_->window(), [layerTemplate](const QString& path) {
+        if (!path.isEmpty())
+            repository().exportLayer(layerTemplate, QUrl::fromLocalFile(path), std::bind_front(reportExport, path));
+    });
 }
 
 void HYLayerRepositoryViewController::importLayerTemplates() {
     OpenPanel panel;
     panel.allowsMultipleSelection = true;
     panel.allowedTypes = {"com.apple.quartz-composer-composition", "hylayer"};
-    for (const QString& path : panel.runModal(picker_->window()))
-        repository().importLayerWithAlertConfirmation(QUrl::fromLocalFile(path));
+    panel.begin(picker_->window(), [](const QStringList& paths) {
+        for (const QString& path : paths) repository().importLayerWithAlertConfirmation(QUrl::fromLocalFile(path));
+    });
 }
 
 } // namespace vela

@@ -2,6 +2,7 @@
 
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/LayerStack.h"
+#include "app/window/layerstack/ViewCommands.h"
 #include "platform/ui/Alert.h"
 
 namespace vela {
@@ -17,14 +18,16 @@ QString nameOnAir(const Ref<Object>& object) {
     return layer && layer->liveSetting() == variant ? layer->name() + " – " + variant->name() : QString();
 }
 
-bool mayDelete(const QList<Ref<Object>>& objects) {
+void deleteWithQuestion(const QList<Ref<Object>>& objects, const Block& deleteThem) {
     QStringList names;
     for (const auto& object : objects)
         if (const QString name = nameOnAir(object); !name.isEmpty()) names.append('"' + name + '"');
-    if (names.isEmpty()) return true;
+    if (names.isEmpty()) return deleteThem();
     Alert alert(names.join(", ") + (names.size() > 1 ? " are on air." : " is on air."),
                 "Deleting takes it off the air at once.", {"Cancel", "Delete"});
-    return alert.runModal() == Alert::SecondButton;
+    alert.show([deleteThem](int answer) {
+        if (answer == Alert::SecondButton) deleteThem();
+    });
 }
 
 template <typename T> QList<int> indexesIn(const QList<Ref<T>>& list, const QList<Ref<Object>>& objects) {
@@ -37,11 +40,15 @@ template <typename T> QList<int> indexesIn(const QList<Ref<T>>& list, const QLis
 } // namespace
 
 void deleteWithQuestion(LayerStack& stack, const QList<Ref<Object>>& layers) {
-    if (mayDelete(layers)) stack.removeLayers(indexesIn(stack.layers(), layers));
+    deleteWithQuestion(layers, whileAlive(&stack, [layers](LayerStack& from) {
+                           from.removeLayers(indexesIn(from.layers(), layers));
+                       }));
 }
 
 void deleteWithQuestion(HYVideoLayer& layer, const QList<Ref<Object>>& variants) {
-    if (mayDelete(variants)) layer.removeSettings(indexesIn(layer.settings(), variants));
+    deleteWithQuestion(variants, whileAlive(&layer, [variants](HYVideoLayer& of) {
+                           of.removeSettings(indexesIn(of.settings(), variants));
+                       }));
 }
 
 } // namespace vela

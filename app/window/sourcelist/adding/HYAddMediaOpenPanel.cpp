@@ -31,30 +31,30 @@ HYAddMediaOpenPanel::HYAddMediaOpenPanel(const Show& document, const QString& ma
     panel_.prompt = Bundle::main().localizedString("AddMediaSourcePanelDefaultButton");
 }
 
-bool HYAddMediaOpenPanel::runModal(QWidget* window) {
+void HYAddMediaOpenPanel::begin(QWidget* window, std::function<void(const QList<QUrl>&, HYFileReferenceMode)> chosen) {
     panel_.accessoryView = makeAccessoryView();
-    urls_ = urlsOfPaths(panel_.runModal(window));
-    delete panel_.accessoryView; // if no panel has taken it along
-    return !urls_.isEmpty();
+    panel_.begin(window, [choice = choice_, chosen = std::move(chosen)](const QStringList& paths) {
+        chosen(urlsOfPaths(paths), choice->mode);
+    });
 }
 
 QWidget* HYAddMediaOpenPanel::makeAccessoryView() {
     PopUpButton* modes = fileReferenceModePopUp();
-    modes->selectItemWithRepresentedObject(int(mode_));
+    modes->selectItemWithRepresentedObject(int(choice_->mode));
     auto* warning = new WarningRow;
-    const auto updateLargeFileWarningVisibility = [this, warning] {
-        const bool warns = mode_ == HYFileReferenceModeCopiedIntoDocument &&
-                           HYAddMediaLargeFiles::isCopyProblematicForFiles(urls_, documentURL_);
+    const auto updateLargeFileWarningVisibility = [choice = choice_, document = documentURL_, warning] {
+        const bool warns = choice->mode == HYFileReferenceModeCopiedIntoDocument &&
+                           HYAddMediaLargeFiles::isCopyProblematicForFiles(choice->files, document);
         if (!warns) return warning->clear();
         warning->setMessage(WarningRow::Kind::Warning, "These files are larger than 1 GB.",
                             "Copying them into the document takes time and reduces free space on your volume.");
     };
-    QObject::connect(modes, &QComboBox::currentIndexChanged, warning, [=, this] {
-        mode_ = HYFileReferenceMode(modes->selectedObject().toInt());
+    QObject::connect(modes, &QComboBox::currentIndexChanged, warning, [=, choice = choice_] {
+        choice->mode = HYFileReferenceMode(modes->selectedObject().toInt());
         updateLargeFileWarningVisibility();
     });
-    panel_.selectionDidChange = [=, this](const QStringList& paths) {
-        urls_ = urlsOfPaths(paths);
+    panel_.selectionDidChange = [=, choice = choice_](const QStringList& paths) {
+        choice->files = urlsOfPaths(paths);
         updateLargeFileWarningVisibility();
     };
 
@@ -71,13 +71,15 @@ QWidget* HYAddMediaOpenPanel::makeAccessoryView() {
     return view;
 }
 
-std::optional<QList<Ref<HYSource>>> addMediaSourcesInGroupWithIdentifier(const Ref<Show>& document,
-                                                                         const QString& groupIdentifier,
-                                                                         QWidget* window, const QString& mainType) {
-    HYAddMediaOpenPanel panel(*document, mainType);
-    if (!panel.runModal(window) || document->documentIsClosing()) return std::nullopt;
-    const bool staysInPlace = panel.selectedReferenceMode() == HYFileReferenceModeAbsolutePath;
-    return DocumentSources(*document).addMediaSources(panel.URLs(), staysInPlace ? 1 : 0, groupIdentifier);
+void addMediaSourcesInGroupWithIdentifier(const Ref<Show>& document, const QString& groupIdentifier, QWidget* window,
+                                          const QString& mainType) {
+    const auto add = [weak = Weak<Show>(document), groupIdentifier](const QList<QUrl>& files,
+                                                                    HYFileReferenceMode mode) {
+        const auto show = weak.lock();
+        if (!show || show->documentIsClosing() || files.isEmpty()) return;
+        DocumentSources(*show).addMediaSources(files, mode == HYFileReferenceModeAbsolutePath ? 1 : 0, groupIdentifier);
+    };
+    HYAddMediaOpenPanel(*document, mainType).begin(window, add);
 }
 
 } // namespace vela

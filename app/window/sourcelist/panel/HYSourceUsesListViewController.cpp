@@ -42,7 +42,7 @@ QWidget* HYSourceUsesListViewController::loadView() {
     return list;
 }
 
-bool confirmRemovalOfUsedSources(const QList<SourceUses::UsedSource>& sources) {
+void confirmRemovalOfUsedSources(const QList<SourceUses::UsedSource>& sources, const Block& remove) {
     Alert alert("Delete sources that are currently in use?",
                 "Some of the sources selected for deletion are currently in use. If you don’t assign an alternative "
                 "source in the settings of the following layers, sources or output destinations, it will be reset to "
@@ -50,7 +50,9 @@ bool confirmRemovalOfUsedSources(const QList<SourceUses::UsedSource>& sources) {
                 {"Cancel", "Delete Sources"});
     const auto list = make<HYSourceUsesListViewController>(sources);
     alert.accessoryView = list->view();
-    return alert.runModal() == Alert::SecondButton;
+    alert.show([list, remove](int answer) {
+        if (answer == Alert::SecondButton) remove();
+    });
 }
 
 } // namespace vela

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/core/sources/repository/SourceUses.h"
+#include "platform/threads/Queue.h"
 #include "platform/ui/ViewController.h"
 
 namespace vela {
@@ -17,7 +18,7 @@ private:
     const QList<SourceUses::UsedSource> sources_;
 };
 
-// Shows the list in an alert, and answers whether the sources are to go all the same.
-bool confirmRemovalOfUsedSources(const QList<SourceUses::UsedSource>& sources);
+// Shows the list in an alert, and goes on when the sources are to go all the same.
+void confirmRemovalOfUsedSources(const QList<SourceUses::UsedSource>& sources, const Block& remove);
 
 } // namespace vela

@@ -149,13 +149,20 @@ QList<SourceCommands::Command> SourceCommands::addingCommands() {
 
 void SourceCommands::removeSourcesAndGroups(const Items& items) {
     if (items.isEmpty()) return;
-    const auto document = show();
-    HYSourceRepository& repository = *document->sourceRepository;
-    if (!repository.uses.tryRemove(outline_->sourcesFromItems(items), confirmRemovalOfUsedSources)) return;
-    for (const HYSourceGroup& group : repository.groups.sourceGroups())
-        if (items.contains(group.groupItem)) repository.groups.removeGroup(group);
-    nameUndoAction(*document, outline_->isExpandable(items.first()) ? "Delete Source Group" : "Delete Source",
-                   items.size());
+    const char* name = outline_->isExpandable(items.first()) ? "Delete Source Group" : "Delete Source";
+    const auto remove = [=, weak = Weak<Show>(show()),
+                         sources = outline_->sourcesFromItems(items)](const SourceUses::Confirmation& confirm) {
+        const auto document = weak.lock();
+        if (!document || !document->sourceRepository->uses.tryRemove(sources, confirm)) return;
+        SourceGroups& groups = document->sourceRepository->groups;
+        for (const HYSourceGroup& group : groups.sourceGroups())
+            if (items.contains(group.groupItem)) groups.removeGroup(group);
+        nameUndoAction(*document, name, items.size());
+    };
+    remove([remove](const auto& used) { // the user decides later
+        confirmRemovalOfUsedSources(used, [remove] { remove([](const auto&) { return true; }); });
+        return false;
+    });
 }
 
 void SourceCommands::duplicateSource() {

@@ -43,20 +43,22 @@ QList<QUrl> urlsFromPasteboard(const QMimeData& data) {
     return urls;
 }
 
-// Nothing when the user cancels.
-std::optional<unsigned> chooseCreationMask(const QList<QUrl>& urls, const Show& show) {
-    if (UserDefaults::standard().boolValue(suppressLargeFilesKey) ||
-        !HYAddMediaLargeFiles::isCopyProblematicForFiles(urls, HYAddMediaLargeFiles::destinationOfCopies(show)))
-        return copyFiles;
+bool areCopiedUnasked(const QList<QUrl>& urls, const Show& show) {
+    return UserDefaults::standard().boolValue(suppressLargeFilesKey) ||
+           !HYAddMediaLargeFiles::isCopyProblematicForFiles(urls, HYAddMediaLargeFiles::destinationOfCopies(show));
+}
+
+void askHowToAdd(const std::function<void(unsigned mask)>& add) {
     Alert alert("Copy Large Files into Document?",
                 "The files that are about to be copied into the document are larger than 1 GB, which reduces free "
                 "space on your volume.",
                 {"Copy Files", "Use Absolute Reference", "Cancel"});
     alert.showsSuppressionButton = true;
-    const int response = alert.runModal();
-    if (response != Alert::FirstButton && response != Alert::SecondButton) return std::nullopt;
-    if (alert.isSuppressed) UserDefaults::standard().setValue(suppressLargeFilesKey, true);
-    return response == Alert::FirstButton ? copyFiles : referToFiles;
+    alert.beginSheet(QApplication::activeWindow(), [add](int response, bool isSuppressed) {
+        if (response != Alert::FirstButton && response != Alert::SecondButton) return;
+        if (isSuppressed) UserDefaults::standard().setValue(suppressLargeFilesKey, true);
+        add(response == Alert::FirstButton ? copyFiles : referToFiles);
+    });
 }
 
 } // namespace
@@ -191,9 +193,18 @@ bool SourceDrops::acceptURLDrop(const QMimeData& data, const DropPlace& place) c
 bool SourceDrops::acceptFileDrop(const DragInfo& info, const DropPlace& place) const {
     const auto urls = urlsFromPasteboard(*info.data);
     if (urls.isEmpty()) return false;
-    const auto mask = leavesFilesInPlace(info.operations) ? referToFiles : chooseCreationMask(urls, *show_);
-    if (!mask || show_->documentIsClosing()) return false;
-    return acceptNewSources(show_->sourceRepository->loader.createSourcesWithURLs(urls, *mask), place);
+    const auto add = [=, show = show_, outline = QPointer(&outline_)](unsigned mask) {
+        if (outline && !show->documentIsClosing())
+            SourceDrops(show, *outline)
+                .acceptNewSources(show->sourceRepository->loader.createSourcesWithURLs(urls, mask), place);
+    };
+    if (leavesFilesInPlace(info.operations))
+        add(referToFiles);
+    else if (areCopiedUnasked(urls, *show_))
+        add(copyFiles);
+    else
+        askHowToAdd(add);
+    return true;
 }
 
 bool SourceDrops::acceptSourceReorderDrop(const QMimeData& data, const DropPlace& place) const {

@@ -88,7 +88,6 @@ void HYFileReferenceSourceSettingsViewController::showFileActionMenu(QWidget* bu
 }
 
 void HYFileReferenceSourceSettingsViewController::revealInFinder() {
-    const auto self = refOf(this);
     const auto file = source<HYFileReferenceSource>()->fileReference();
     if (file && file->revealInFinder()) return;
     Alert alert("Can't reveal file reference in Files", "There is no original file reference specified.");
@@ -101,7 +100,10 @@ void HYFileReferenceSourceSettingsViewController::revealInFinder() {
                       .arg(path);
         alert.buttons.append("Relocate...");
     }
-    if (alert.runModal() == Alert::SecondButton) chooseNewOriginalFile();
+    alert.show([weak = weakOf(this)](int answer) {
+        const auto self = weak.lock();
+        if (self && answer == Alert::SecondButton) self->chooseNewOriginalFile();
+    });
 }
 
 void HYFileReferenceSourceSettingsViewController::chooseNewOriginalFile() {
@@ -109,17 +111,18 @@ void HYFileReferenceSourceSettingsViewController::chooseNewOriginalFile() {
     OpenPanel panel;
     panel.title = "Relocate File";
     panel.allowedTypes = edited->fileTypes();
-    const QString path = panel.runModal(view()).value(0);
-    const auto show = edited->show();
-    if (path.isEmpty() || !show || edited->isCleanedUp()) return;
-    const auto before = edited->fileReference();
-    const auto chosen = show->fileRepository->addFileReferenceWithFileURL(
-        QUrl::fromLocalFile(path), before ? before->referenceMode() : HYFileReferenceModeCopiedIntoDocument);
-    if (!edited->canShowFile(chosen)) {
-        fileRow_->setError("The chosen file can't be shown.");
-        return;
-    }
-    edited->fileReference = chosen;
+    panel.begin(view(), [edited, row = QPointer(fileRow_)](const QStringList& paths) {
+        const auto show = edited->show();
+        if (paths.isEmpty() || !show || edited->isCleanedUp()) return;
+        const auto before = edited->fileReference();
+        const auto chosen = show->fileRepository->addFileReferenceWithFileURL(
+            QUrl::fromLocalFile(paths.first()),
+            before ? before->referenceMode() : HYFileReferenceModeCopiedIntoDocument);
+        if (edited->canShowFile(chosen))
+            edited->fileReference = chosen;
+        else if (row)
+            row->setError("The chosen file can't be shown.");
+    });
 }
 
 } // namespace vela

@@ -102,17 +102,19 @@ void HYSaveAsTemplateController::ok() {
         return window()->resize(window()->width(), window()->heightForWidth(window()->width()));
     }
     nameRow_->setError({});
-    if (!QFileInfo::exists(fileURL().toLocalFile()) || mayReplace()) endSheet(SheetAccepted);
+    QFileInfo::exists(fileURL().toLocalFile()) ? replace() : endSheet(SheetAccepted);
 }
 
-bool HYSaveAsTemplateController::mayReplace() const {
+void HYSaveAsTemplateController::replace() {
     const Error error = templateExistsError(fileURL(), templateName());
     Alert alert = Alert::forError(error);
     alert.setDefaultButtonIndex(1, -1);
-    const int answer = alert.runModal();
-    logMessage(QStringLiteral("attempting recovery of %1, user pressed %2")
-                   .arg(error.localizedDescription(), QString::number(answer)));
-    return answer == Alert::FirstButton && !alert.isUnanswered;
+    alert.show([weak = weakOf(this), error](int answer) {
+        logMessage(QStringLiteral("attempting recovery of %1, user pressed %2")
+                       .arg(error.localizedDescription(), QString::number(answer)));
+        const auto self = weak.lock();
+        if (self && answer == Alert::FirstButton) self->endSheet(SheetAccepted);
+    });
 }
 
 } // namespace vela

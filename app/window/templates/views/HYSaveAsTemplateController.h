@@ -24,7 +24,7 @@ protected:
 
 private:
     void ok();
-    bool mayReplace() const;
+    void replace();
 
     FormRow* nameRow_ = nullptr;
 };

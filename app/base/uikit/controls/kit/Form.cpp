@@ -107,10 +107,11 @@ FormRow& Form::path(const QString& label, const QString& key, const QStringList&
         panel.canChooseFiles = !fileTypes.isEmpty();
         panel.canChooseDirectories = fileTypes.isEmpty();
         if (fileTypes.isEmpty()) panel.folder = field->text();
-        const QStringList chosen = panel.runModal(field->window());
-        if (chosen.isEmpty() || !field) return;
-        field->setObjectValue(chosen.first());
-        Q_EMIT field->valueCommitted();
+        panel.begin(field->window(), [field](const QStringList& chosen) {
+            if (chosen.isEmpty() || !field) return;
+            field->setObjectValue(chosen.first());
+            Q_EMIT field->valueCommitted();
+        });
     });
     return added.add(choose);
 }

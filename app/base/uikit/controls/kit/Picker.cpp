@@ -3,6 +3,7 @@
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/base/uikit/values/Texts.h"
+#include "platform/threads/Queue.h"
 #include "platform/ui/Images.h"
 #include "platform/ui/TextField.h"
 
@@ -10,6 +11,7 @@
 #include <QListWidget>
 #include <QMouseEvent>
 #include <QPainter>
+#include <QPointer>
 #include <QScrollBar>
 #include <QStyledItemDelegate>
 #include <QVBoxLayout>
@@ -136,6 +138,11 @@ Picker::Picker(Rows rows, QWidget* parent)
     search_->onCommand = [this](TextField::Command command) {
         using enum TextField::Command;
         if (command == Return) choose(selectedRow());
+        // Return ends typing, but who has found nothing goes on.
+        if (command == Return && isVisible())
+            Queue::main().async([field = QPointer(search_)] {
+                if (field) field->setFocus();
+            });
         if (command == Up || command == Down) step(command == Up ? -1 : 1);
         return command == Return || command == Up || command == Down;
     };

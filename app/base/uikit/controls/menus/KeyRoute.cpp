@@ -34,7 +34,8 @@ bool edits(QKeyCombination pressed) {
 } // namespace
 
 KeyHolder keyHolderOf(const QWidget* focused) {
-    if (QApplication::activePopupWidget() || QWidget::keyboardGrabber()) return KeyHolder::Menu;
+    if (QWidget::keyboardGrabber()) return KeyHolder::Grabber;
+    if (QApplication::activePopupWidget()) return KeyHolder::Control; // an open menu
     // What Tab does not reach is no control.
     if (!focused || focused->isWindow() || focused->focusPolicy() == Qt::ClickFocus) return KeyHolder::Nothing;
     const bool isList = qobject_cast<const QAbstractItemView*>(focused);
@@ -54,7 +55,7 @@ KeyRoute routeOfKey(QKeyCombination pressed, bool isHeld, KeyHolder holder, KeyW
     if (isCommand) return isHeld ? KeyRoute::MenuThenHolder : KeyRoute::MenuThenShows;
 
     const bool isForWindow = isOneOf(key, {Qt::Key_Tab, Qt::Key_Backtab, Qt::Key_Escape, Qt::Key_Menu});
-    if (isTyping || isForWindow || holder == KeyHolder::Menu || window != KeyWindow::OfShow) return KeyRoute::Holder;
+    if (isTyping || isForWindow || holder == KeyHolder::Grabber || window != KeyWindow::OfShow) return KeyRoute::Holder;
     if (holder == KeyHolder::Nothing) return isHeld ? KeyRoute::Holder : KeyRoute::HolderAndShow;
     if (moves(key)) return KeyRoute::Holder;
     if (isHeld) return KeyRoute::Nobody;

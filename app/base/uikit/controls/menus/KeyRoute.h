@@ -17,10 +17,10 @@ namespace vela {
 // What has the keyboard in the window where a key is pressed.
 enum class KeyHolder {
     Nothing, // the window itself, or a picture
-    Control, // a list, button, knob or closed menu
+    Control, // a list, button, knob or menu
     Line,    // a text of one line, or a number
     Text,    // one of several lines
-    Menu,    // which is open
+    Grabber, // wants every key for a moment
 };
 KeyHolder keyHolderOf(const QWidget* focused);
 

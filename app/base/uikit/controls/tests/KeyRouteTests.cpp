@@ -12,7 +12,7 @@ TEST(KeyRoute, FollowsFromWhatHasTheKeyboard) {
     const struct {
         const char* key;
         bool isHeld;
-        KeyRoute nothing, control, line, text, menu; // by what has the keyboard in a show's window
+        KeyRoute nothing, control, line, text, grabber; // by what has the keyboard in a show's window
     } cases[] = {
         {"2", false, HolderAndShow, Show, Holder, Holder, Holder},
         {"2", held, Holder, Nobody, Holder, Holder, Holder},
@@ -34,13 +34,13 @@ TEST(KeyRoute, FollowsFromWhatHasTheKeyboard) {
         {"Ctrl+Up", false, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows},
         {"Ctrl+Left", false, MenuThenShows, MenuThenShows, Holder, Holder, MenuThenShows},
     };
-    for (const auto& [name, isHeld, nothing, control, line, text, menu] : cases) {
+    for (const auto& [name, isHeld, nothing, control, line, text, grabber] : cases) {
         const QKeyCombination key = QKeySequence(name)[0];
         for (const auto& [holder, route] : {std::pair(KeyHolder::Nothing, nothing),
                                             {KeyHolder::Control, control},
                                             {KeyHolder::Line, line},
                                             {KeyHolder::Text, text},
-                                            {KeyHolder::Menu, menu}})
+                                            {KeyHolder::Grabber, grabber}})
             EXPECT_EQ(routeOfKey(key, isHeld, holder, KeyWindow::OfShow), route)
                 << name << (isHeld ? " held" : "") << " while " << int(holder) << " has the keyboard";
     }

@@ -56,15 +56,16 @@ TEST_F(WindowGallery, Alert) {
 }
 
 TEST_F(WindowGallery, OpenPanel) {
-    auto close = Timer::once(Queue::main(), Seconds(0.3), [] {
-        testing::checkPictures(*QApplication::activeModalWidget(), "openpanel");
-        QApplication::activeModalWidget()->close();
-    });
+    QWidget window;
+    window.show();
     OpenPanel panel;
     panel.title = "Add Media";
     panel.message = "Choose films, pictures or playlists.";
     panel.folder = qEnvironmentVariable("VELA_SOURCE_DIR");
-    EXPECT_TRUE(panel.runModal().isEmpty());
+    panel.begin(&window, [](const QStringList&) {});
+    QWidget* shown = QApplication::activeModalWidget();
+    EXPECT_FALSE(testing::spinUntil([&] { return !shown->isVisible(); }, 300));
+    testing::checkPictures(*shown, "openpanel");
 }
 
 TEST_F(WindowGallery, Menu) {

@@ -1,6 +1,7 @@
 #include "app/kinds/capture/views/web/HYWebBrowserSourceWindowController.h"
 
 #include "app/base/uikit/controls/fields/HYObfuscatingTextField.h"
+#include "app/core/show/Show.h"
 #include "app/kinds/capture/views/cropping/HYCroppingViewController.h"
 #include "app/kinds/capture/views/cropping/HYWindowCaptureSourceCroppingCanvasView.h"
 #include "app/kinds/capture/views/web/HYWebBrowserWindowSettingsViewController.h"
@@ -46,6 +47,12 @@ public:
 
 HYWebBrowserSourceWindowController::HYWebBrowserSourceWindowController(const Ref<HYWebBrowserSource>& source)
     : source_(source) {}
+
+// The window is one of the show's.
+Responder* HYWebBrowserSourceWindowController::nextResponder() const {
+    const auto source = source_.lock();
+    return source ? dynamic_cast<Responder*>(source->show().get()) : nullptr;
+}
 
 void HYWebBrowserSourceWindowController::addSourceAction(const QString& name,
                                                          std::function<void(HYWebBrowserSource&)> run) {

@@ -23,6 +23,7 @@ class HYWebBrowserSourceWindowController : public WindowController {
 public:
     explicit HYWebBrowserSourceWindowController(const Ref<HYWebBrowserSource>& source);
     void showWindow() override;
+    Responder* nextResponder() const override;
 
 protected:
     void setup() override;

@@ -129,7 +129,6 @@ int Controller::rowOfButton(const ActionSender& sender) const {
 }
 
 void Controller::addFiles() {
-    const auto self = refOf(this);
     OpenPanel panel;
     panel.allowsMultipleSelection = true;
     panel.allowedTypes = HYPlaylistSource::supportedUTITypesInPlaylist();
@@ -137,9 +136,11 @@ void Controller::addFiles() {
     panel.prompt = Bundle::main().localizedString("AddPlaylistItemsPanelDefaultButton");
     const QList<int> selected = playlistTableView_->selectedRows();
     const int row = selected.isEmpty() ? playlistTableView_->rowCount() : std::ranges::max(selected) + 1;
-    QList<QUrl> urls;
-    for (const QString& path : panel.runModal(view())) urls.append(QUrl::fromLocalFile(path));
-    if (!playlist()->isCleanedUp()) playlist()->addFilesToPlaylist(urls, row);
+    panel.begin(view(), [playlist = refOf(playlist()), row](const QStringList& paths) {
+        QList<QUrl> urls;
+        for (const QString& path : paths) urls.append(QUrl::fromLocalFile(path));
+        if (!playlist->isCleanedUp()) playlist->addFilesToPlaylist(urls, row);
+    });
 }
 
 // ---- The table

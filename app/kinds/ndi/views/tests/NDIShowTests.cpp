@@ -348,7 +348,7 @@ TEST_F(NDIShows, AShowKeepsItsSettingsWithoutARuntimeAndGoesLiveAgainWithOne) {
         output = std::dynamic_pointer_cast<Output>(show->outputDestinationManager->outputDestinations().last());
         ASSERT_TRUE(output);
     };
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
     const QVariant saved = output->dictionaryRepresentation()["ndiSenderSettings"];
     show->close();
 

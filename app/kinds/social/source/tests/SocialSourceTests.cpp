@@ -38,7 +38,7 @@ struct SocialSource : SocialSourceTest {
     }
     QList<Ref<HYSocialSource>> sources() { return show->sourceRepository->sourcesWithKindOfClass<HYSocialSource>(); }
     void saveAndOpen() {
-        ASSERT_TRUE(show->saveToURL(shows.url, HYDocument::SaveAs));
+        ASSERT_TRUE(storeShow(show, shows.url, HYDocument::SaveAs));
         QFile saved(shows.path + "/Document.plist");
         ASSERT_TRUE(saved.open(QFile::ReadOnly));
         EXPECT_FALSE(saved.readAll().contains(LocalProvider::secretMark.toUtf8()));

@@ -44,15 +44,15 @@ private:
     }
 
     void chooseFolderLocation() {
-        const auto service = service_; // this pane may be gone when the panel closes
         OpenPanel panel;
         panel.title = "Choose a desstination location";
         panel.prompt = "Choose";
-        panel.folder = pathWithoutTilde(service->folderPath);
+        panel.folder = pathWithoutTilde(service_->folderPath);
         panel.canChooseFiles = false;
         panel.canChooseDirectories = true;
-        const QStringList chosen = panel.runModal(view()->window());
-        if (!chosen.isEmpty()) service->folderPath = pathWithTilde(chosen.first());
+        panel.begin(view()->window(), [service = service_](const QStringList& chosen) {
+            if (!chosen.isEmpty()) service->folderPath = pathWithTilde(chosen.first());
+        });
     }
 
     const Ref<HYFileUploaderServiceLocalFolder> service_;

@@ -243,7 +243,7 @@ TEST_F(Playout, AStoredShowKeepsItsSettingsWithoutTheDriverAndPlaysAgainWithIt) 
     ASSERT_TRUE(eventually([&] { return outputOf(show)->isLive(); }));
     const QVariantMap settings = outputOf(show)->settings->dictionaryRepresentation();
     EXPECT_EQ(settings["videoFormatDescription"], "video 720x576i 1/25 2vuy");
-    ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+    ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
     show->close();
     show = open(path);
     EXPECT_TRUE(eventually([&] { return outputOf(show)->isLive(); }));
