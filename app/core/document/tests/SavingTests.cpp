@@ -346,9 +346,9 @@ TEST_F(Saving, OnlyFilmsThatNobodyCanNeedGoWhenTheShowCloses) {
     EXPECT_TRUE(remainsAfter([](const auto&, const auto& added) { (void)added->pasteboardPropertyList(); }));
     EXPECT_TRUE(remainsAfter([](const auto& show, const auto&) { EXPECT_TRUE(show->recovery().keep()); }));
     EXPECT_TRUE(remainsAfter([&](const auto& show, const auto& added) { // somebody may have opened it in between
-        EXPECT_TRUE(show->saveToURL(url, HYDocument::Save));
+        EXPECT_TRUE(storeShow(show, url, HYDocument::Save));
         show->sourceRepository->removeSource(added);
-        EXPECT_TRUE(show->saveToURL(url, HYDocument::Save));
+        EXPECT_TRUE(storeShow(show, url, HYDocument::Save));
     }));
     EXPECT_TRUE(shows(*open(path), Qt::blue));
 }
