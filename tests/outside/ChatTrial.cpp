@@ -63,7 +63,7 @@ struct ChatTrial : SocialSourceTest {
         addRecording(*show, place.path(), "chat.mov");
         DocumentTest::endTurn();
         const QString package = place.filePath("Chat.hyshow");
-        EXPECT_TRUE(storeShow(show, QUrl::fromLocalFile(package), HYDocument::SaveTo));
+        EXPECT_TRUE(vela::storeShow(show, QUrl::fromLocalFile(package), HYDocument::SaveTo));
         show->close();
         NMDataStore::shared().waitUntilSaved();
         return package;

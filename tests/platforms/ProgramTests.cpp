@@ -1,5 +1,5 @@
 #include "../../app/kinds/streaming/platforms/tests/PlatformTest.h"
-#include "app/core/document/tests/Shows.h"
+#include "app/core/document/tests/StoredShows.h"
 #include "libs/accounts/store/NMDataStore.h"
 #include "libs/social/SocialReading.h"
 #include "platform/data/Files.h"

@@ -63,7 +63,7 @@ struct Rehearsal : Broadcast {
             HYAudioEncoderSettings::linearPCM;
         endTurn();
         const QString package = place.filePath("Evening.hyshow");
-        EXPECT_TRUE(storeShow(show, QUrl::fromLocalFile(package), HYDocument::SaveTo));
+        EXPECT_TRUE(vela::storeShow(show, QUrl::fromLocalFile(package), HYDocument::SaveTo));
         show->close();
         return package;
     }

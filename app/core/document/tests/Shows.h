@@ -1,36 +1,19 @@
 #pragma once
 
+#include "StoredShows.h"
 #include "app/base/files/HYFileRepository.h"
 #include "app/core/document/HYDocument.h"
-#include "app/core/document/ShowSaver.h"
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/HYVideoLayerSetting.h"
 #include "app/core/layers/LayerStack.h"
 #include "app/core/layers/templates/HYLayerTemplateRepository.h"
 #include "app/core/sources/kinds/HYImageVideoSource.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
-#include "platform/testing/Testing.h"
 
 #include <QBuffer>
 #include <QImage>
 
-namespace vela {
-
-// Both return when it is done, as no user is there to be asked or told.
-inline Result<void> storeShow(const Ref<HYDocument>& show, const QUrl& url, HYDocument::SaveOperation operation) {
-    std::optional<Result<void>> result;
-    show->saver().save(url, operation, [&](const Result<void>& end) { result = end; });
-    if (!testing::spinUntil([&] { return result.has_value(); }, 120000)) qFatal("The show is not saved.");
-    return *result;
-}
-inline Result<void> storeTemplate(const Ref<HYDocument>& show, const QUrl& url, const QString& description) {
-    std::optional<Result<void>> result;
-    show->saveAsTemplate(url, description, [&](const Result<void>& end) { result = end; });
-    if (!testing::spinUntil([&] { return result.has_value(); }, 120000)) qFatal("The template is not saved.");
-    return *result;
-}
-
-namespace testing {
+namespace vela::testing {
 
 inline Ref<HYSource> addPicture(const Ref<Show>& show, const QString& name, QSize size, const QColor& color) {
     QImage picture(size, QImage::Format_RGB32);
@@ -63,5 +46,4 @@ inline void fillNewsShow(const Ref<HYDocument>& show) {
     for (const auto& layer : show->layers->layers()) layer->changeLiveSetting(layer->editSetting());
 }
 
-} // namespace testing
-} // namespace vela
+} // namespace vela::testing

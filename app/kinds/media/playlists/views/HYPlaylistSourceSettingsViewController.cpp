@@ -136,7 +136,7 @@ void Controller::addFiles() {
     panel.prompt = Bundle::main().localizedString("AddPlaylistItemsPanelDefaultButton");
     const QList<int> selected = playlistTableView_->selectedRows();
     const int row = selected.isEmpty() ? playlistTableView_->rowCount() : std::ranges::max(selected) + 1;
-    panel.begin(view(), [playlist = refOf(playlist()), row](const QStringList& paths) {
+    panel.begin(view(), [playlist = playlist(), row](const QStringList& paths) {
         QList<QUrl> urls;
         for (const QString& path : paths) urls.append(QUrl::fromLocalFile(path));
         if (!playlist->isCleanedUp()) playlist->addFilesToPlaylist(urls, row);
