@@ -104,7 +104,7 @@ TEST_F(Recovery, IsOpenedWhileTheDiskOfItsShowIsSilent) {
     const SilentVolume share;
     if (!share.isMounted()) GTEST_SKIP() << "no such volumes here";
     auto show = newsShow();
-    ASSERT_TRUE(show->saveToURL(QUrl::fromLocalFile(share.path("News.hyshow")), HYDocument::SaveAs));
+    ASSERT_TRUE(storeShow(show, QUrl::fromLocalFile(share.path("News.hyshow")), HYDocument::SaveAs));
     show->showController->showMetadata->title = "Changed";
     ASSERT_TRUE(show->recovery().keep());
     show->close();
