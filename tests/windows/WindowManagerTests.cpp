@@ -181,15 +181,19 @@ TEST_F(Windows, AKeyThatIsBeingRecordedRunsNoCommand) {
 }
 
 TEST_F(Windows, APopoverTakesTheKeyboardAndGivesItBack) {
-    auto* search = new QLineEdit;
-    for (QWidget* content : std::initializer_list<QWidget*>{search, new QLabel("Nothing to type in")}) {
+    auto *picker = new QWidget, *settings = new QWidget;
+    auto* search = new QLineEdit(picker);
+    new QLineEdit(settings); // which nobody has asked for
+    picker->setFocusProxy(search);
+    for (QWidget* content : {picker, settings}) {
+        content->setFixedSize(200, 40);
         const auto popover = HYPopover::autoResizingPopoverWithContentView(content);
         popover->show(button, Popover::Edge::Bottom);
         press("2"); // sooner than the window manager may be
         EXPECT_TRUE(User::hasKeyboard(popover->window()));
         press("2");
-        EXPECT_EQ(std::exchange(done, {}).size(), content == search ? 0 : 2);
-        if (content == search) {
+        EXPECT_EQ(std::exchange(done, {}).size(), content == picker ? 0 : 2);
+        if (content == picker) {
             EXPECT_EQ(search->text(), "22");
         }
         User::press("Escape"); // its release may go to the window that is closing

@@ -228,7 +228,7 @@ TEST_F(Drops, LargeFilesAreNotCopiedUnasked) {
     show->fileURL = QUrl::fromLocalFile("/proc");
     int questions = 0;
     Alert::setAnswerer([&](Alert&) { return ++questions, int(Alert::ThirdButton); });
-    EXPECT_FALSE(drop({{{"file", large}}}, nullptr, On));
+    drop({{{"file", large}}}, nullptr, On); // the question comes behind it
     EXPECT_EQ(questions, 1);
     EXPECT_EQ(outline(), "");
 
