@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/base/shell/events/Troubles.h"
 #include "app/core/show/Field.h"
 #include "platform/object/Property.h"
 #include "platform/object/Result.h"
@@ -13,9 +14,11 @@ public:
     virtual QString serviceTypeIdentifier() const = 0;
     virtual bool isReady() const = 0;
     virtual QString summary() const = 0;
+    // What it lacks, if it can say more than that it is not ready.
+    virtual Trouble missing() const { return {}; }
     // Empty when files go to an account of the user's.
     virtual QString destination() const { return {}; }
-    // Observed, not read: changes whenever one of the two above may have.
+    // Observed, not read: changes whenever one of those above may have.
     Property<int> revision{this, "revision"};
 
     // False when it can't begin. An upload that still runs ends without a word.

@@ -38,6 +38,11 @@ QString HYFileUploaderServiceLocalFolder::summary() const {
     return (copyFile() ? "Copying to " : "Moving to ") + (folderPath().isEmpty() ? "Folder" : folderPath());
 }
 
+Trouble HYFileUploaderServiceLocalFolder::missing() const {
+    if (folderPath().isEmpty() || isReady()) return {};
+    return {.text = "Nothing can be written into " + folderPath(), .weight = Trouble::Weight::Error};
+}
+
 void HYFileUploaderServiceLocalFolder::showFolderInFinder() const {
     const QString folder = pathWithoutTilde(folderPath);
     if (presenceOfFile(folder) != FilePresence::There || !openFile(folder)) beep();

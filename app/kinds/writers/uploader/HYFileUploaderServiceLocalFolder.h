@@ -16,6 +16,7 @@ public:
     QString serviceTypeIdentifier() const override { return identifier; }
     bool isReady() const override;
     QString summary() const override;
+    Trouble missing() const override;
     QString destination() const override { return folderPath; }
     const Fields& fields() const override;
     void showFolderInFinder() const;

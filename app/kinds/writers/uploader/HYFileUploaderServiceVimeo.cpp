@@ -1,5 +1,6 @@
 #include "app/kinds/writers/uploader/HYFileUploaderServiceVimeo.h"
 
+#include "app/base/shell/events/SecretTrouble.h"
 #include "libs/accounts/AccountChanges.h"
 #include "libs/accounts/NMAccountManager.h"
 #include "libs/accounts/web/Answers.h"
@@ -60,6 +61,10 @@ void HYFileUploaderServiceVimeo::copyViewLinkToPasteboard() const {
     viewLink().isEmpty() ? beep() : copyToClipboard(viewLink());
 }
 
+Trouble HYFileUploaderServiceVimeo::missing() const {
+    return listingOption() == Password && videoPassword().isEmpty() ? troubleWithPassword(missingPassword) : Trouble();
+}
+
 // ---- Saving and remote control
 
 QVariantMap HYFileUploaderServiceVimeo::dictionaryRepresentation() const {
@@ -78,6 +83,7 @@ void HYFileUploaderServiceVimeo::restoreFromDictionaryRepresentation(const QVari
 void HYFileUploaderServiceVimeo::openPassword(const QString& sealed) {
     videoPassword = sealedPassword_.open(sealed)[passwordKey].toString();
     missingPassword = sealedPassword_.obstacle();
+    revise();
 }
 
 void HYFileUploaderServiceVimeo::openLockedSecrets() {

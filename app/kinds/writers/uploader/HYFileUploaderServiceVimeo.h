@@ -35,6 +35,7 @@ public:
     QString serviceTypeIdentifier() const override { return identifier; }
     bool isReady() const override { return bool(vimeoAccount()); }
     QString summary() const override;
+    Trouble missing() const override;
     const Fields& fields() const override;
     QVariantMap dictionaryRepresentation() const override;
     void restoreFromDictionaryRepresentation(const QVariantMap& dictionary) override;

@@ -124,9 +124,9 @@ bool HYFileUploaderSettings::ready() const {
 }
 
 Trouble HYFileUploaderSettings::missing() const {
-    const auto folder = std::dynamic_pointer_cast<HYFileUploaderServiceLocalFolder>(uploadService());
-    if (ready() || !folder || folder->folderPath().isEmpty()) return HYOutputDestinationSettings::missing();
-    return {.text = "Nothing can be written into " + folder->folderPath(), .weight = Trouble::Weight::Error};
+    const auto service = uploadService();
+    const Trouble own = service ? service->missing() : Trouble();
+    return own.text.isEmpty() ? HYOutputDestinationSettings::missing() : own;
 }
 
 QString HYFileUploaderSettings::summary() const {

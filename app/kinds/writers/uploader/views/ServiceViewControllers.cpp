@@ -1,5 +1,4 @@
 #include "app/base/uikit/controls/kit/Form.h"
-#include "app/base/uikit/controls/kit/UnlockRow.h"
 #include "app/kinds/writers/uploader/HYFileUploaderServiceLocalFolder.h"
 #include "app/kinds/writers/uploader/HYFileUploaderServiceServer.h"
 #include "app/kinds/writers/uploader/HYFileUploaderServiceVimeo.h"
@@ -76,7 +75,6 @@ private:
             .shownIf("!isPasswordFieldHidden")
             .control<QLineEdit>()
             ->setEchoMode(QLineEdit::Password);
-        addUnlockRow(form, "The video's password is missing.", "missingPassword");
         form.choice("Downloads:", "downloadOption", {"As the account says", "Allowed", "Not allowed"});
         form.value("Link:", "viewLink")
             .addButton("Open", "openViewLinkInBrowser:")
