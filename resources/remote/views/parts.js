@@ -8,10 +8,11 @@ export const linkTo = (...identifiers) =>
 export const icon = name => h('img.icon', {src: `images/${name}.svg`, alt: '', draggable: 'false'});
 export const empty = text => h('p.empty', {}, text);
 
-// An output that has failed is not called ready: `trouble` tells of it.
+// An output that has failed, or still needs something, is not called ready: `trouble` tells of it.
 export function status(resource) {
-    const hasFailed = resource.type === 'output-destinations' && resource.attributes.troubles?.[0]?.weight === 'error';
-    return hasFailed && stateOf(resource) === 'preview' ? null
+    const isHeldUp = resource.type === 'output-destinations'
+        && resource.attributes.troubles?.some(({weight}) => weight !== 'warning');
+    return isHeldUp && stateOf(resource) === 'preview' ? null
         : h('span.status', {'data-state': stateOf(resource)}, stateInWords(resource));
 }
 
