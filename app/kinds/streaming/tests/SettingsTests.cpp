@@ -1,6 +1,7 @@
 #include "StreamTest.h"
 #include "app/kinds/streaming/services/HYStreamFMLEParser.h"
 #include "app/kinds/streaming/services/PublicURLSubmission.h"
+#include "libs/accounts/protocols/AccountUses.h"
 #include "libs/networking/NMOnlineDefaults.h"
 #include "platform/data/Encryption.h"
 #include "platform/data/Folders.h"
@@ -457,7 +458,12 @@ TEST_F(StreamSettings, ThePublicAddressIsSubmittedOnceAndOnlyWithConsent) {
     accounts.append(accountOf(NMWebServiceProvider::nembaConnect, "ann", "7"));
     platform->submitPublicURL = true;
     platform->streamRTMPSettings->broadcastServerUrlString = "before";
+    const auto uses = [&] { // as who removes the account is told
+        return NotificationCenter::shared().post(AccountUsesNotification, platform->account.get()).userInfo.keys();
+    };
+    EXPECT_EQ(uses(), QStringList());
     output->start();
+    EXPECT_EQ(uses(), QStringList{output->title()});
     platform->streamRTMPSettings->broadcastServerUrlString = "now";
     ASSERT_TRUE(platform->prepared);
     platform->prepared({});
