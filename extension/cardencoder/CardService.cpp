@@ -43,7 +43,7 @@ public:
 private:
     Result<CardCoder::Coded> answer(const CardRequest& request);
     Result<void> open(const CardRequest& stream);
-    Result<void> tryOut(const CardRequest& stream);
+    Result<double> tryOut(const CardRequest& stream);
     void drawKnownPicture(int number) const;
     Result<CardCoder::Coded> encode(const CardRequest& request);
 
@@ -81,12 +81,13 @@ void Service::drawKnownPicture(int number) const {
     }
 }
 
-// As on air, with a change of the data rate in the middle.
-Result<void> Service::tryOut(const CardRequest& stream) {
+// As on air, with a change of the data rate in the middle. Answers how many seconds the quickest picture took: the
+// others may have waited for the processors.
+Result<double> Service::tryOut(const CardRequest& stream) {
     TRY(open(stream));
     std::vector<QByteArray> packets;
     std::vector<DistantView> originals;
-    double shortest = INFINITY; // the others may have waited for the processors
+    double shortest = INFINITY;
     for (int i = 0; i < trialPictures; ++i) {
         drawKnownPicture(i);
         const double begin = hostSeconds();
@@ -95,8 +96,8 @@ Result<void> Service::tryOut(const CardRequest& stream) {
         packets.push_back(coded.stream);
         originals.push_back(distantView(*picture_));
     }
-    if (shortest * stream.frameRate > 1) return mediaError(QStringLiteral("is too slow"));
-    return areRight(packets, originals) ? Result<void>() : wrongPictures();
+    if (!areRight(packets, originals)) return wrongPictures();
+    return shortest;
 }
 
 // A wrong key frame never leaves. The other pictures are looked at a little later.
@@ -116,9 +117,11 @@ Result<CardCoder::Coded> Service::answer(const CardRequest& request) {
         TRY(coded.sample, coder_.name());
         return coded;
     }
-    case CardRequest::Try:
-        TRY(tryOut(request));
+    case CardRequest::Try: {
+        TRY(const double seconds, tryOut(request));
+        coded.sample = QByteArray::number(seconds);
         return coded;
+    }
     case CardRequest::Open:
         makeThreadRealtime(); // it mostly waits for the card
         TRY(open(request));

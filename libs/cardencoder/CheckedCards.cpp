@@ -9,7 +9,8 @@ namespace vela {
 
 namespace {
 
-const QString answersKey = QStringLiteral("GraphicsCardEncoders"), passed = QStringLiteral("passed");
+const QString answersKey = QStringLiteral("GraphicsCardEncoders"), passed = QStringLiteral("passed"),
+              tooSlow = QStringLiteral("was too slow, perhaps as it had other work");
 constexpr Seconds patienceWithDrivers(5), patienceWithTrial(20);
 
 QString sizeOf(const CardRequest& stream) {
@@ -77,15 +78,16 @@ void checkCards(QSize size, const VideoEncoderSettings& settings) {
     const CardRequest stream = requestLike(**processors, settings);
     withEachCard(stream, [&](const auto& process, const QString& card) {
         // A program that ended meanwhile tells nothing; a machine that did may have been stopped by the driver.
-        if (const QString answer = answerFor(card, stream); !answer.isEmpty() && answer != beingChecked())
-            return answer == passed;
+        const QString answer = answerFor(card, stream);
+        if (!answer.isEmpty() && answer != beingChecked() && answer != tooSlow) return answer == passed;
         setAnswer(card, stream, beingChecked());
         UserDefaults::standard().synchronize();
         const auto result = process->ask(asKind(stream, CardRequest::Try), patienceWithTrial);
-        setAnswer(card, stream, result ? passed : result.error().localizedDescription());
+        const bool isFast = result && result->bytes.toDouble() * stream.frameRate < 1;
+        setAnswer(card, stream, isFast ? passed : result ? tooSlow : result.error().localizedDescription());
         velaLog(LogStreaming, 3,
                 QStringLiteral("Encoder of %1 at %2: %3").arg(card, sizeOf(stream), answerFor(card, stream)));
-        return bool(result);
+        return isFast;
     });
 }
 
