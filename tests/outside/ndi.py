@@ -167,9 +167,21 @@ def judge_claps(what, apart):
 
 # ---- The parts
 
+def bare(width, height, seconds=12):
+    """The processors that a sender and a receiver of the same pictures need without velaCast, and how they fare."""
+    sender = peer("far", "send", "Bare", f"width={width}", f"height={height}", log="sender.log")
+    receiver = peer("near", "receive", "Bare", seconds, log="receiver.log")
+    expect("the receiver has all", lambda: "left in" in report("receiver.log"), seconds + 30)
+    stop(sender)
+    told = report("receiver.log")
+    print("  without velaCast:", *re.findall(r"pictures .*|longest pause.*", told), sep="\n    ")
+    pictures, used = re.findall(r"sent (\d+),.* processor ([\d.]+)", report("sender.log"))[-1]
+    return float(used) / int(pictures) * 60 + float(re.search(r"processor ([\d.]+)", told)[1]) / seconds
+
+
 def pictures_and_claps(width, height):
     """A camera on air, recorded, and received again, all at once."""
-    load = os.getloadavg()[0]
+    load, least = os.getloadavg()[0], bare(width, height)
     camera = peer("far", "send", "Cam", f"width={width}", f"height={height}", log="camera.log")
     program = Program("near", width, height, 60)
     program.put_on_air("DEBIAN (Cam)")
@@ -189,8 +201,8 @@ def pictures_and_claps(width, height):
     for clock in "arrival", "timecode":
         if not (found := re.search(rf"by {clock}: .* median (-?\d+)", told)) or abs(int(found[1])) > 40:
             blame(f"claps by {clock}")
-    bare = re.findall(r"processor ([\d.]+)", report("camera.log"))
-    print(f"  processors: the program {used:.2f}; load {load:.0f} to {os.getloadavg()[0]:.0f}")
+    print(f"  processors: {used:.2f} for the program, its recording and all, {least:.2f} for a sender and a receiver alone; "
+          f"load {load:.0f} to {os.getloadavg()[0]:.0f}")
     stop(program.process)
     stop(camera)
 
