@@ -88,19 +88,31 @@ SampleBufferRef sampleBufferFromNDIFrame(const NDIAudioFrame& frame) {
 }
 
 std::optional<NDIVideoFrame> ndiVideoFrameOf(const SampleBuffer& buffer) {
-    auto fourCC = buffer.image ? CVPixelFormatGetNDIPixelFormat(buffer.image->format()) : std::nullopt;
+    const auto fourCC = buffer.image ? CVPixelFormatGetNDIPixelFormat(buffer.image->format()) : std::nullopt;
     if (!fourCC) return std::nullopt;
     const PixelBuffer& picture = *buffer.image;
-    if (fourCC == ndiFourCC("BGRA") && picture.attachments.opaque) fourCC = ndiFourCC("BGRX"); // it is half the work
-    return NDIVideoFrame{.width = picture.width(),
-                         .height = picture.height(),
-                         .fourCC = *fourCC,
-                         .frameRateNumerator = buffer.duration().timescale,
-                         .frameRateDenominator = int(buffer.duration().value),
-                         .aspectRatio = float(picture.width()) / float(picture.height()),
-                         .data = QByteArray::fromRawData(reinterpret_cast<const char*>(picture.bytes()),
-                                                         qsizetype(picture.height()) * picture.bytesPerRow()),
-                         .lineStride = picture.bytesPerRow()};
+    NDIVideoFrame frame{.width = picture.width(),
+                        .height = picture.height(),
+                        .fourCC = *fourCC,
+                        .frameRateNumerator = buffer.duration().timescale,
+                        .frameRateDenominator = int(buffer.duration().value),
+                        .aspectRatio = float(picture.width()) / float(picture.height()),
+                        .data = QByteArray::fromRawData(reinterpret_cast<const char*>(picture.bytes()),
+                                                        qsizetype(picture.height()) * picture.bytesPerRow()),
+                        .lineStride = picture.bytesPerRow()};
+    if (fourCC != ndiFourCC("BGRA")) return frame;
+    if (picture.attachments.opaque) {
+        frame.fourCC = ndiFourCC("BGRX"); // it is half the work
+    } else if (!picture.attachments.straightAlpha) {
+        // Receivers multiply by alpha themselves.
+        const auto straight =
+            std::make_shared<QImage>(PixelBuffer::image(buffer.image).convertToFormat(QImage::Format_ARGB32));
+        frame.data =
+            QByteArray::fromRawData(reinterpret_cast<const char*>(straight->constBits()), straight->sizeInBytes());
+        frame.lineStride = int(straight->bytesPerLine());
+        frame.memory = straight;
+    }
+    return frame;
 }
 
 std::optional<NDIAudioFrame> ndiAudioFrameOf(const SampleBuffer& buffer) {

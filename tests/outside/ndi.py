@@ -3,7 +3,7 @@
 import array, glob, json, os, plistlib, re, shutil, statistics, subprocess, sys, time
 
 SECONDS = int(os.environ.get("NDI_SECONDS", 60))
-PARTS = os.environ.get("NDI_PARTS", "hd full_hd comings_and_goings formats two_programs").split()
+PARTS = os.environ.get("NDI_PARTS", "hd full_hd comings_and_goings formats two_programs failsafe").split()
 BIN = os.environ["VELA_BIN"]
 faults, running = [], []
 
@@ -55,7 +55,7 @@ def expect(what, condition, seconds=30):
 
 class Program:
     """One velaCast with an empty show, steered through remote control."""
-    def __init__(self, computer, width, height, rate):
+    def __init__(self, computer, width, height, rate, outputs=()):
         self.computer, self.home = computer, os.path.abspath(f"{computer}/home")
         shutil.rmtree(self.home, ignore_errors=True)
         os.makedirs(self.home + "/.config", mode=0o700)
@@ -68,6 +68,7 @@ class Program:
             document = plistlib.load(file)
         document["documentState"]["showController"]["showSettings"].update(width=width, height=height, frameRate={
             "value": 1, "timescale": rate, "epoch": 0, "flags": 1})
+        document["documentState"]["outputDestinations"] = list(outputs)
         with open(show + "/Document.plist", "wb") as file:
             plistlib.dump(document, file)
         nobody = "unix:path=/dev/null"
@@ -239,8 +240,10 @@ def comings_and_goings():
     time.sleep(1)
     camera = peer("far", "send", "Cam", "from=200000", log="camera.log")
     expect("it comes back under another address", lambda: lives(program, program.show, 200000))
+    complaints = lambda: report("near/velacast.log").count("Can't capture from DEBIAN (Cam)")
+    before = complaints()
     subprocess.run(["./on", "far", "ip", "link", "set", "eth0", "down"], check=True)
-    expect("a pulled cable is told", lambda: "Can't capture from DEBIAN (Cam)" in report("near/velacast.log"))
+    expect("a pulled cable is told", lambda: complaints() > before)
     time.sleep(10)
     subprocess.run(["./on", "far", "ip", "link", "set", "eth0", "up"], check=True)
     subprocess.run(["./on", "far", "ip", "route", "add", "default", "via", "10.7.7.254", "dev", "eth0"], check=False)
@@ -282,6 +285,23 @@ def two_programs():
         print(f"  listed on the {program.computer} one:", *(name for name in program.devices().values() if "(" in name),
               sep="\n    ")
         stop(program.process)
+    stop(camera)
+
+
+def failsafe():
+    """Receivers turn to another source when the program is gone."""
+    camera = peer("far", "send", "Cam", "from=900000", log="camera.log")
+    time.sleep(3)
+    chosen = {"FailsafeSourceName": "DEBIAN (Cam)", "FailsafeSourceIP": "10.7.7.2"}
+    program = Program("near", 640, 360, 30, [{"type": "HYNDIWriterOutputDestination", "initiallyLive": True,
+                                              "ndiSenderSettings": {"FailsafeSource": chosen}}])
+    receiver = peer("far", "receive", "velaCast NDI", 25, log="receiver.log")
+    expect("the program is received", lambda: "begins" in report("receiver.log"))
+    time.sleep(5)
+    stop(program.process)
+    expect("the receiver has all", lambda: "left in" in report("receiver.log"), 60)
+    if "number 900" not in report("receiver.log"):
+        blame("the failsafe source did not take over")
     stop(camera)
 
 

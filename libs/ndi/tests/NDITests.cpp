@@ -234,6 +234,17 @@ TEST(NDIFrames, NumbersThatDoNotFitTheDataDropTheFrame) {
             << channels << ' ' << samples << ' ' << stride;
 }
 
+TEST(NDIFrames, ColoursTravelWithoutTheirAlpha) {
+    const auto glass = PixelBuffer::create({1, 1});
+    const uint8_t half[] = {0, 64, 128, 128};
+    std::ranges::copy(half, glass->row(0));
+    const auto sent = ndiVideoFrameOf(*SampleBuffer::video(glass, {MediaTime(1, 30), MediaTime::zero()}));
+    EXPECT_NEAR(uint8_t(sent->data[1]), 128, 1);
+    std::optional<PixelBufferPool> pool;
+    const auto received = PixelBuffer::bgra(sampleBufferFromNDIFrame(*sent, pool)->image);
+    for (int i = 0; i < 4; ++i) EXPECT_NEAR(received->row(0)[i], half[i], 1);
+}
+
 TEST(SimpleXMLParser, StopsAtWhatAPeerMustNotSend) {
     const std::pair<QByteArray, int> cases[] = {{"<a><b x='1'/><c/></a>", 3},
                                                 {"<a><b/><c</a>", 2},
