@@ -9,9 +9,7 @@ bool NDIInformation::NDIIsAvailable() {
 }
 
 QString NDIInformation::unavailableReason() {
-    return NDIIsAvailable()
-               ? QString()
-               : QStringLiteral("NDI® is not available: install its runtime from ndi.video, and start velaCast again.");
+    return NDIIsAvailable() ? QString() : QStringLiteral("NDI® is not available: get its runtime from ndi.video.");
 }
 
 QString NDIInformation::APIVersion() {
