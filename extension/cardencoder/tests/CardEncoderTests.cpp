@@ -147,7 +147,7 @@ TEST_F(GraphicsCard, GivesTheStreamBackWhenItFails) {
         for (const QString& line : shown.split('\n')) {
             if (const auto at = line.indexOf("pts_time:"); at >= 0) {
                 const double time = line.mid(at + 9).toDouble();
-                EXPECT_LT(time - last, 1.2);
+                EXPECT_LT(time - last, 0.5);
                 last = time;
             }
             green += line.startsWith("lavfi") && line.section('=', 1).toDouble() < 100;

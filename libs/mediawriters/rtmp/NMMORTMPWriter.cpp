@@ -19,6 +19,7 @@ constexpr char configuration = 0, media = 1;
 
 constexpr int64_t usualSoundRate = 128000;
 constexpr Seconds closingTime{2};
+constexpr int64_t reserveBytes = 256 << 20; // of pictures that wait while a graphics card hangs
 
 int64_t requestedRate(const NMMOWriter& writer) {
     const VideoEncoderSettings& settings = writer.videoEncoderSettings();
@@ -72,6 +73,9 @@ void NMMORTMPWriter::openOutput(CompletionHandler opened) {
         return opened(rtmpError(RtmpFailure::Unsupported,
                                 QStringLiteral("An RTMP stream carries only H.264 pictures and AAC sound")));
     }
+    if (video && statistics_.encoderHardwareAccelerated())
+        setReserve(int(std::min<int64_t>(
+            30, reserveBytes / (4 * video->dimensions.width() * int64_t(video->dimensions.height())))));
     if (audio) lead_ = MediaTime(audio->audio.framesPerPacket, int32_t(audio->audio.sampleRate));
     const int64_t rate = requestedRate(*this);
     const int64_t soundRate = audioEncoderSettings().bitRate > 0 ? audioEncoderSettings().bitRate : usualSoundRate;
