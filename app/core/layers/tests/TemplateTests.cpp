@@ -112,6 +112,7 @@ TEST_F(LayerTemplates, ImportsAskBeforeTheyReplaceAnother) {
     open(write("a/Ticker.hylayer", {{"hy_LayerIdentifier", "ticker"}, {"name", "Mine"}}), 1); // it tells that it is in
     const QUrl other = write("b/Ticker 2.hylayer",
                              {{"hy_LayerIdentifier", "ticker"}, {"hy_LayerVersion", 1.5}, {"name", "Theirs"}}, "y");
+    open(write("c/Hidden.hylayer", {{"hy_LayerIdentifier", "ticker"}, {"hy_FilterIdentifier", "z"}}, "y"), 1);
     open(other, 1);
     EXPECT_TRUE(questions.first().contains("\"Mine\"")) << questions.first().toStdString();
     EXPECT_EQ(name(), "Mine");

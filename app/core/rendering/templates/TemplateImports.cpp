@@ -16,6 +16,7 @@
 #include <QDir>
 #include <QFileInfo>
 #include <cmath>
+#include <thread>
 
 namespace vela {
 
@@ -25,16 +26,21 @@ namespace {
 
 const QString identifierKeys[]{HYProtocolPropertyLayerIdentifier, HYProtocolPropertyFilterIdentifier};
 
-// The import whose place a file would take; null when it is the same.
+// The import whose place a file would take; null when it is the same. Whichever of its names and versions will count.
 Ref<HYCompositionTemplate> earlierOne(const HYCompositionTemplate& read, const HYCompositionRepository& repository) {
-    QString identifier = QFileInfo(read.compositionURL().toLocalFile()).fileName(); // as layers without any get it
-    for (const QString& key : identifierKeys) identifier = stringValue(read.rootValueForKey(key)).value_or(identifier);
-    double version = 1;
+    QStringList identifiers{QFileInfo(read.compositionURL().toLocalFile()).fileName()}; // as layers without any get it
+    for (const QString& key : identifierKeys) identifiers += stringValue(read.rootValueForKey(key)).value_or(QString());
+    QList<double> versions{1};
     for (const QString& key : {HYProtocolPropertyLayerVersion, HYProtocolPropertyFilterVersion})
-        version = doubleValue(read.rootValueForKey(key)).value_or(version);
-    const auto known = repository.templateForCompositionIdentifier(identifier, std::floor(version));
-    const bool isSame = known && known->rootValueForKey("rootPatch") == read.rootValueForKey("rootPatch");
-    return isSame || repository.isReserved(identifier) ? nullptr : known;
+        versions += doubleValue(read.rootValueForKey(key)).value_or(1);
+    for (const QString& identifier : std::as_const(identifiers))
+        for (const double version : std::as_const(versions)) {
+            const auto known = repository.templateForCompositionIdentifier(identifier, std::floor(version));
+            if (known && !repository.isReserved(identifier) &&
+                known->rootValueForKey("rootPatch") != read.rootValueForKey("rootPatch"))
+                return known;
+        }
+    return nullptr;
 }
 
 QStringList warningsAbout(HYCompositionTemplate& read, const HYCompositionRepository& repository) {
@@ -58,6 +64,8 @@ void importWhenAllowed(const QString& noun, const QUrl& url, const Ref<HYComposi
                        Block import) {
     static const auto& oneByOne = *new Queue(QStringLiteral("TemplateImports"));
     oneByOne.async([=] {
+        // The file may have started the program.
+        while (!repository->templatesLoaded()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
         const auto read = HYCompositionTemplate::withCompositionURL<HYCompositionTemplate>(url);
         const QStringList warnings = read ? warningsAbout(*read, *repository) : QStringList();
         Queue::main().async([=] {

@@ -29,17 +29,37 @@ const bool added = addOutputKind<HYImageWriterOutputDestination>(
      .otherWords = "picture photo snapshot screenshot",
      .helpTopic = "HYHTOutputDestinationsImageWriter"});
 
-// The files that may be replaced: image writers of this machine have written them under a name that stays the same. A
-// show may come from anybody, and can't say so.
+// Files that may be replaced have a name under which image writers of this machine have written, which no show can say,
+// and bear their mark: somebody may have put another one there since.
 const QString ownFilesKey = QStringLiteral("HYImageWriterFiles");
 
+// As each format has it for the name of a program, right behind its beginning.
+QByteArray marked(QByteArray picture) {
+    const QByteArray inPNG = QByteArray::fromHex("0000001174455874536f6674776172650076656c6143617374d3a37f0a"),
+                     inJPEG = QByteArray::fromHex("fffe000a") + "velaCast";
+    return picture.startsWith("\x89PNG") ? picture.insert(33, inPNG) : picture.insert(2, inJPEG);
+}
+
+bool isMarked(const QString& path) {
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) && file.read(100).contains("velaCast");
+}
+
+std::mutex allowedMutex;
+auto& allowed = *new QSet<QString>; // by the user, whatever lies there now
+
 bool isOwnFile(const QString& path) {
-    return UserDefaults::standard().value(ownFilesKey).toStringList().contains(path);
+    if (std::lock_guard lock(allowedMutex); allowed.contains(path)) return true;
+    return UserDefaults::standard().value(ownFilesKey).toStringList().contains(path) && isMarked(path);
 }
 
 void noteOwnFile(const QString& path) {
     constexpr int most = 500;
-    if (isOwnFile(path)) return;
+    {
+        std::lock_guard lock(allowedMutex);
+        allowed.remove(path);
+    }
+    if (UserDefaults::standard().value(ownFilesKey).toStringList().contains(path)) return;
     UserDefaults::standard().updateValue(
         ownFilesKey, [&](const QVariant& known) { return QStringList{path} + known.toStringList().mid(0, most - 1); });
 }
@@ -145,16 +165,17 @@ void HYImageWriterOutputDestination::write(const RenderedFrameRef& frame, Image&
                                 ? NMFrameConverter::convertFrameToJPEG(picture, QSizeF(0, 0), quality)
                                 : NMFrameConverter::convertFrameToPNG(picture, QSizeF(0, 0));
     if (data.isEmpty()) return;
+    const QByteArray file = marked(data);
     image.error = own->folderProblem(); // it may be another one than at the start
     if (image.error) return;
-    if (const auto written = writeFileAtomically(path, data); !written) {
+    if (const auto written = writeFileAtomically(path, file); !written) {
         image.error = diskError(int(written.error().code()), path);
         return;
     }
     if (isFixedName) noteOwnFile(path);
     if (isFixedName && path != wanted) image.taken = wanted;
     image.url = QUrl::fromLocalFile(path);
-    image.size = data.size();
+    image.size = file.size();
 }
 
 void HYImageWriterOutputDestination::account(const Image& image) {
@@ -176,7 +197,10 @@ void HYImageWriterOutputDestination::tellOfTakenName(const Image& image) {
     troubles->tell("name", {.text = QStringLiteral("\"%1\" was there already. The pictures are called \"%2\".")
                                         .arg(QFileInfo(image.taken).fileName(), image.url.fileName()),
                             .remedy = "Replace It",
-                            .mend = [path = image.taken] { noteOwnFile(path); }});
+                            .mend = [path = image.taken] {
+                                std::lock_guard lock(allowedMutex);
+                                allowed.insert(path);
+                            }});
 }
 
 } // namespace vela

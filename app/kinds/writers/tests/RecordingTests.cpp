@@ -325,6 +325,12 @@ TEST_F(Images, ReplaceOnlyWhatImageWritersHaveWritten) {
     output->troubles->gravest().mend();
     take();
     EXPECT_EQ(QImage(photo).size(), QSize(320, 180));
+    ASSERT_TRUE(writeFileAtomically(photo, "another photo")); // under a name that is the output's by now
+    take();
+    EXPECT_EQ(*readFile(photo), "another photo");
+    ASSERT_TRUE(eventually([&] { return !output->troubles->isEmpty(); }));
+    output->troubles->gravest().mend();
+    take();
     EXPECT_TRUE(eventually([&] { return output->troubles->isEmpty(); }));
 }
 
