@@ -180,7 +180,9 @@ TEST_P(NDI, CommandsForACameraAreClipped) {
     using Command = NDIPTZCommand;
     std::vector<Command> commands;
     const auto sender = send("A");
-    runtime->makeSteerable(NDIStandIn::sourceNameFor("A"), [&](const Command& each) { commands.push_back(each); });
+    runtime->makeSteerable(NDIStandIn::sourceNameFor("A"), [&](const Command& each) {
+        Queue::main().async([&commands, each] { commands.push_back(each); });
+    });
     const auto receiver = receive("A");
     ASSERT_TRUE(eventually([&] { return receiver->ptzSupported(); }));
     receiver->updatePTZValues({{NDIReceiveSourcePTZPan, 1}, {NDIReceiveSourcePTZTiltSpeed, 0.5}});
