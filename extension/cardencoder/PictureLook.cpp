@@ -76,10 +76,11 @@ DistantView distantView(const AVFrame& picture) {
     return view;
 }
 
-int differences(const DistantView& one, const DistantView& other, int tolerance) {
-    int count = 0;
-    for (size_t i = 0; i < one.size(); ++i) count += std::abs(one[i] - other[i]) > tolerance;
-    return count;
+bool areAlike(const DistantView& one, const DistantView& other) {
+    constexpr int tolerance = 24, mostDifferent = 8;
+    int different = 0;
+    for (size_t i = 0; i < one.size(); ++i) different += std::abs(one[i] - other[i]) > tolerance;
+    return different <= mostDifferent;
 }
 
 } // namespace vela

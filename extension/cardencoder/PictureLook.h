@@ -26,11 +26,7 @@ private:
 using DistantView = std::array<uint8_t, 3 * 256>;
 DistantView distantView(const AVFrame& picture); // NV12 or YUV420P
 
-// How many of these means differ by more than that.
-int differences(const DistantView& one, const DistantView& other, int tolerance);
 // Whether they show the same. Coarse coding changes less than this allows.
-inline bool areAlike(const DistantView& one, const DistantView& other) {
-    return differences(one, other, 24) <= 8;
-}
+bool areAlike(const DistantView& one, const DistantView& other);
 
 } // namespace vela

@@ -1,5 +1,7 @@
 #include "libs/cardencoder/CardProcess.h"
 
+#include "platform/media/Libav.h"
+
 #include <QCoreApplication>
 #include <QDir>
 #include <poll.h>
@@ -11,14 +13,6 @@ extern "C" {
 }
 
 namespace vela {
-
-namespace {
-
-Error failure(const QString& what) {
-    return Error::describing(QStringLiteral("com.nemba.velacast.cardencoder"), 1, what);
-}
-
-} // namespace
 
 QStringList CardProcess::waysToCards() {
     QStringList ways;
@@ -63,7 +57,7 @@ void CardProcess::show(const AVFrame& picture) {
 
 Result<CardProcess::Answer> CardProcess::ask(CardRequest request, Seconds patience) {
     request.width = layout_.size.width(), request.height = layout_.size.height();
-    if (send(socket_, &request, sizeof request, MSG_NOSIGNAL) != sizeof request) return failure("has ended");
+    if (send(socket_, &request, sizeof request, MSG_NOSIGNAL) != sizeof request) return mediaError("has ended");
     pollfd waiting{socket_, POLLIN};
     const auto limit = Clock::now() + clockSpan(patience);
     int ready = 0;
@@ -71,16 +65,16 @@ Result<CardProcess::Answer> CardProcess::ask(CardRequest request, Seconds patien
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(limit - Clock::now()).count();
         ready = poll(&waiting, 1, int(std::max<int64_t>(0, left)));
     } while (ready < 0 && errno == EINTR);
-    if (ready <= 0) return failure("does not answer");
+    if (ready <= 0) return mediaError("does not answer");
     CardAnswer answer;
-    if (recv(socket_, &answer, sizeof answer, 0) != sizeof answer) return failure("has ended");
+    if (recv(socket_, &answer, sizeof answer, 0) != sizeof answer) return mediaError("has ended");
     const qsizetype configurationSize = answer.configurationSize, size = answer.size;
     if (configurationSize < 0 || size < 0 || configurationSize > layout_.answerSize() ||
         size > layout_.answerSize() - configurationSize)
-        return failure("answers nonsense");
+        return mediaError("answers nonsense");
     const char* bytes = reinterpret_cast<const char*>(memory_.data) + layout_.answer();
     const QByteArray said(bytes + configurationSize, size);
-    if (!answer.isDone) return failure(QString::fromUtf8(said));
+    if (!answer.isDone) return mediaError(QString::fromUtf8(said));
     return Answer{answer.isKeyFrame, QByteArray(bytes, configurationSize), said};
 }
 

@@ -107,10 +107,11 @@ QString pathWithoutExtension(const QString& path) {
     return length ? path.chopped(length + 1) : path;
 }
 
-QString uniquePath(const QString& path, const QString& separator, int firstNumber) {
+QString uniquePath(const QString& path, const QString& separator, int firstNumber,
+                   const std::function<bool(const QString&)>& mayReplace) {
     const QString extension = pathExtension(path), ending = extension.isEmpty() ? QString() : '.' + extension;
     QString candidate = path;
-    for (int number = firstNumber; isThere(candidate); ++number)
+    for (int number = firstNumber; isThere(candidate) && !(mayReplace && mayReplace(candidate)); ++number)
         candidate = pathWithoutExtension(path) + separator + QString::number(number) + ending;
     return candidate;
 }

@@ -2,6 +2,7 @@
 
 #include <QString>
 #include <QUrl>
+#include <functional>
 #include <optional>
 
 namespace vela {
@@ -30,8 +31,10 @@ std::optional<QString> relativePathWithBasePath(const QString& basePath, const Q
 // The letters after the last dot of the name, if they can be an extension: not for ".hidden", "end." or "No. 5 live".
 QString pathExtension(const QString& path);
 QString pathWithoutExtension(const QString& path);
-// The path or, when something is there, the first free one with a number before its extension.
-QString uniquePath(const QString& path, const QString& separator, int firstNumber);
+// The path or, when something is there, the first free one with a number before its extension. What may be replaced
+// counts as free.
+QString uniquePath(const QString& path, const QString& separator, int firstNumber,
+                   const std::function<bool(const QString&)>& mayReplace = {});
 // "Take.mov", "Take-1.mov", "Take-2.mov" and so on.
 QString uniquePathForProposedPath(const QString& path);
 // An empty folder on the volume of the item, for building what will replace it. None for URLs that name no file.

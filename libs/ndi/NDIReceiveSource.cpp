@@ -44,7 +44,7 @@ struct NDIReceiveSource::Reception {
     double lastLook = 0, lastPTZUpdate = 0, lastConnected = hostSeconds(), lastPicture = hostSeconds(), lastFrame = 0;
     double begun = hostSeconds();
     int64_t lastSound = 0;
-    bool hasTurn = false, hasPicture = false, hasBrought = false, isRefused = false, hasFailed = false;
+    bool hasTurn = false, hasPicture = false, isRefused = false, hasFailed = false;
 };
 
 NDIReceiveSource::NDIReceiveSource(const NDISourceRecord& source) : NDISource(source.name), source_(source) {}
@@ -156,9 +156,13 @@ void NDIReceiveSource::Reception::run(const Weak<NDIReceiveSource>& weak) {
     }
     if (before) before->isOver = true;
     const auto source = weak.lock();
-    if (!source || source->isWanted()) return;
+    if (!source) return;
+    // When another reception follows, the receiver is that one's.
+    std::unique_lock lock(source->mutex_);
+    if (source->reception_) return;
+    const auto last = std::exchange(source->receiver_, nullptr); // goes after the lock
+    lock.unlock();
     source->connected = false;
-    source->setReceiver(nullptr);
 }
 
 bool NDIReceiveSource::Reception::connect(NDIReceiveSource& source) {
@@ -174,7 +178,6 @@ bool NDIReceiveSource::Reception::connect(NDIReceiveSource& source) {
     source.setReceiver(made);
     made->setTally(source.tallyState_);
     begun = lastConnected = hostSeconds();
-    hasBrought = false;
     return true;
 }
 
@@ -190,7 +193,7 @@ void NDIReceiveSource::Reception::look(NDIReceiveSource& source) {
         lastPTZUpdate = now;
         source.updatePTZSupported(*receiver);
     }
-    const bool isLost = now > lastConnected + longestAbsence || (hasBrought && now > lastFrame + longestSilence);
+    const bool isLost = now > lastConnected + longestAbsence || (lastFrame > begun && now > lastFrame + longestSilence);
     if (bandwidth != NDIBandwidth::AudioOnly && (isLost || now > lastPicture + longestSilence) &&
         !std::exchange(hasFailed, true))
         source.deliver(source.video_, [&source, isLost](auto& delegate) {
@@ -205,23 +208,19 @@ void NDIReceiveSource::Reception::look(NDIReceiveSource& source) {
 void NDIReceiveSource::Reception::take(NDIReceiveSource& source, const NDIFrame& frame) {
     const auto* video = std::get_if<NDIVideoFrame>(&frame);
     const auto* audio = std::get_if<NDIAudioFrame>(&frame);
-    if (video || audio) {
-        source.lastFrame_ = lastFrame = hostSeconds();
-        hasBrought = true;
-    }
+    if (video || audio) source.lastFrame_ = lastFrame = hostSeconds();
     if (video) {
         lastPicture = lastFrame;
         hasFailed = false;
         hasPicture = true;
-    }
-    if (video)
         source.process(*video, pool);
-    else if (audio && source.isTurnOf(*this, audio->timecode))
+    } else if (audio && source.isTurnOf(*this, audio->timecode)) {
         source.process(*audio);
-    else if (const auto* metadata = std::get_if<NDIMetadataFrame>(&frame))
+    } else if (const auto* metadata = std::get_if<NDIMetadataFrame>(&frame)) {
         source.processMetadataFrame(*metadata);
-    else if (std::holds_alternative<NDIStatusChange>(frame))
+    } else if (std::holds_alternative<NDIStatusChange>(frame)) {
         if (const QString page = receiver->webControl(); !page.isEmpty()) source.remoteControlURL = QUrl(page);
+    }
 
     const bool needsPicture = bandwidth != NDIBandwidth::AudioOnly && before && before->bandwidth != bandwidth &&
                               before->bandwidth != NDIBandwidth::AudioOnly;

@@ -59,7 +59,6 @@ public:
     // Whether any have come in the last two seconds.
     bool isSending() const;
 
-    bool lowBandwidth() const { return lowBandwidth_; }
     void setLowBandwidth(bool isLow);
 
     void setPreviewTally(bool isOn) { setTally(&NDITally::onPreview, isOn); }

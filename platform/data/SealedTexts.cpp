@@ -169,6 +169,7 @@ QVariantMap SealedTexts::open(const QString& sealed, const QString& purpose) {
         if (!isForeign) locked_.prepend(part);
         if (!isForeign || !obstacle_) obstacle_ = isForeign ? foreign() : texts.error();
     }
+    lockedPurposes_.removeDuplicates(); // else they would grow each time that the texts are sealed
     isToBeSealedAnew_ = !obstacle_ && sealed.startsWith(older);
     return texts_;
 }

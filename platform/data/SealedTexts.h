@@ -39,7 +39,8 @@ private:
     mutable QVariantMap texts_;
     mutable QString purpose_, sealed_;
     mutable bool isToBeSealedAnew_ = false;
-    QStringList locked_, lockedPurposes_; // the parts of `sealed_` that could not be opened yet
+    QStringList locked_;         // the parts of `sealed_` that could not be opened yet
+    QStringList lockedPurposes_; // what those may have been sealed for
     Error obstacle_;
 };
 

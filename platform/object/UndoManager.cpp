@@ -120,8 +120,8 @@ void UndoManager::registerUndo(const Ref<Object>& target, Handler handler, const
 
 void UndoManager::registerUndoOfValue(const Ref<Object>& target, const QString& keyPath, const QVariant& value) {
     std::lock_guard guard(lock());
-    for (const Action& action : state_->open.actions)
-        if (!elsewhere && action.subject == keyPath && isSameObject(action.target, target)) return;
+    const auto isSame = [&](const Action& a) { return a.subject == keyPath && isSameObject(a.target, target); };
+    if (!elsewhere && std::ranges::any_of(state_->open.actions, isSame)) return;
     add({target,
          [this, keyPath, value](Object& object) {
              const QVariant now = object.valueForKeyPath(keyPath);
@@ -395,6 +395,7 @@ void UndoManager::removeAllActions() {
     std::swap(undo, state_->undo);
     std::swap(redo, state_->redo);
     std::swap(open, state_->open.actions);
+    state_->open.isOvertaken = false;
     std::swap(running, state_->running.actions);
 }
 
@@ -414,6 +415,7 @@ void UndoManager::removeAllActions(const Object* target) {
     for (Step& step : s.redo) forget(step);
     forget(s.open);
     forget(s.running);
+    forget(s.deletion);
 }
 
 } // namespace vela

@@ -42,13 +42,13 @@ async function find(showId) {
 }
 
 function page({showId, surfaceId, show, surface}) {
+    if (show || !connection.isOpen) missing = null; // a lost connection finds nothing
     if (!connection.isOpen && !connection.mirror.shows.length) return waitingPage();
     if (!showId) return showsPage(connection);
     if (!show && missing !== showId) {
         if (connection.isOpen) find(showId);
         return waitingPage();
     }
-    if (show) missing = null;
     if (!show) return missingPage('This show is not open.', linkTo(), 'All Shows');
     if (!surfaceId) return showPage(connection, show);
     if (!surface) return missingPage('This show has no such surface.', linkTo(show.id), 'Back to the Show');

@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <chrono>
 #include <cmath>
 #include <cstdint>
@@ -83,7 +82,6 @@ std::vector<Found> find(void* finder) {
 void* makeFinder() {
     Record wishes;
     wishes.at<bool>(0) = true;
-    wishes.at<const char*>(16) = std::getenv("NDI_PEER_ADDRESSES");
     return call<void*>("NDIlib_find_create_v2", &wishes);
 }
 
@@ -259,9 +257,8 @@ int send(const char* name, int count, char** given) {
 
 // Counts pictures that are missing, shown twice or out of order, and pairs flashes with beeps.
 struct Judge {
-    int pictures = 0, missing = 0, repeated = 0, backwards = 0, unreadable = 0, last = -1, lastRead = 0;
-    double brightness = 0;
-    bool wasBright = true, wasLoud = true;
+    int pictures = 0, missing = 0, repeated = 0, backwards = 0, unreadable = 0, last = -1;
+    bool wasBright = true;
     double quietSince = 0;
     std::vector<std::array<double, 3>> flashes, beeps; // by several clocks
     std::vector<int> flashPictures;                    // by number in the recording
@@ -323,17 +320,18 @@ struct Judge {
     }
 };
 
-int receive(const std::string& name, double seconds, bool isLow, Found wanted = {}) {
+int receive(const std::string& name, double seconds, bool isLow) {
     void* finder = makeFinder();
-    for (const double until = now() + 30; wanted.name.empty() && wanted.address.empty() && now() < until;
+    Found wanted;
+    for (const double until = now() + 30; wanted.name.empty() && now() < until;
          std::this_thread::sleep_for(std::chrono::milliseconds(50)))
         for (const auto& each : find(finder))
-            if (each.name.find(name) != std::string::npos || each.address == name) wanted = each;
-    if (wanted.name.empty() && wanted.address.empty()) return std::printf("not found\n"), 1;
+            if (each.name.find(name) != std::string::npos) wanted = each;
+    if (wanted.name.empty()) return std::printf("not found\n"), 1;
     std::printf("found %s @%s\n", wanted.name.c_str(), wanted.address.c_str());
     std::fflush(stdout);
     Record wishes;
-    wishes.at<const char*>(0) = wanted.name.empty() ? nullptr : wanted.name.c_str();
+    wishes.at<const char*>(0) = wanted.name.c_str();
     wishes.at<const char*>(8) = wanted.address.empty() ? nullptr : wanted.address.c_str();
     wishes.at<int>(20) = isLow ? 0 : 100;
     void* receiver = call<void*>("NDIlib_recv_create_v3", &wishes);
@@ -414,7 +412,6 @@ int main(int count, char** given) {
     if (!call<bool>("NDIlib_initialize")) return 2;
     if (command == "send" && count > 2) return send(given[2], count - 3, given + 3);
     if (command == "receive" && count > 3) return receive(given[2], std::atof(given[3]), count > 4);
-    if (command == "receiveat") return receive("", std::atof(given[4]), false, {given[3], given[2]});
     if (command == "list" && count > 2) return list(std::atof(given[2]));
     std::fprintf(stderr, "See the source for its use\n");
     return 2;

@@ -13,6 +13,7 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <algorithm>
 #include <thread>
 
 namespace vela {
@@ -278,17 +279,8 @@ HYFileRepository::StoredFiles HYFileRepository::storedFiles(const QSet<QString>&
     return stored;
 }
 
-bool HYFileRepository::isTakingCopies(MediaProgress* progress) const {
-    bool isTaking = false;
-    for (const auto& reference : allReferences()) {
-        const auto copy = reference->copyUnderWay();
-        if (!copy) continue;
-        isTaking = true;
-        if (!progress) return true;
-        progress->copied += copy->copied;
-        progress->total += copy->total;
-    }
-    return isTaking;
+bool HYFileRepository::isTakingCopies() const {
+    return std::ranges::any_of(allReferences(), [](const auto& one) { return one->copyUnderWay() != nullptr; });
 }
 
 void HYFileRepository::addFileReferencesFromPropertyList(const QVariantList& list, const QUrl& originalDocumentURL) {

@@ -57,8 +57,8 @@ public:
     // For a program that ends: waits a moment until what closed shows had is gone.
     static void finishRemoving();
     bool isClosed() const { return isClosed_; }
-    // Whether files are being copied into the show at this moment, and how far that is.
-    bool isTakingCopies(MediaProgress* progress = nullptr) const;
+    // Whether files are being copied into the show at this moment.
+    bool isTakingCopies() const;
     // Takes in stored references, with their copies from that package and from nowhere else. Entries that make no
     // sense, and those that are here already, are skipped.
     void addFileReferencesFromPropertyList(const QVariantList& list, const QUrl& originalDocumentURL);

@@ -2,7 +2,6 @@
 
 #include "platform/threads/Log.h"
 
-#include <algorithm>
 #include <map>
 #include <mutex>
 #include <vector>

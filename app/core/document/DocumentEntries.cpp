@@ -4,7 +4,6 @@
 #include "app/base/shell/MenuEntries.h"
 #include "app/base/shell/Openers.h"
 #include "app/base/uikit/controls/menus/HYMenu.h"
-#include "app/base/files/HYFileRepository.h"
 #include "app/core/document/HYDocumentController.h"
 #include "app/core/document/ShowCommands.h"
 #include "app/core/document/ShowPackage.h"

@@ -37,7 +37,6 @@
 #include "platform/ui/Desktop.h"
 #include "platform/ui/Menu.h"
 
-#include <QCoreApplication>
 #include <QFileInfo>
 #include <QStandardPaths>
 

@@ -44,8 +44,10 @@ void ShowQuestions::choosePlace(SavePanel panel, std::function<void(const QStrin
 
 void ShowQuestions::add(Question question) {
     requireMainThread();
-    state_->waiting.push_back(std::move(question));
-    if (!state_->isAsking) showNext(state_);
+    // What an answer has just led to comes before those that wait already.
+    auto& waiting = state_->waiting;
+    waiting.insert(state_->isAsking ? waiting.end() : waiting.begin(), std::move(question));
+    showNext(state_);
 }
 
 void ShowQuestions::showNext(const std::shared_ptr<State>& state) {

@@ -101,16 +101,14 @@ QList<HYSourceUse> HYOutputDestinationManager::uses(const Ref<HYSource>& source)
     return all;
 }
 
-// Of the subject under which an output tells what its settings lack: anew, whenever it starts or stops.
-static const QString settingsTrouble = QStringLiteral("settings");
+static const QString runsOn = QStringLiteral("runs on"); // a subject of troubles
 
 // Somebody who ends the show believes that nobody watches any more.
 static void tellThatItRunsOn(HYOutputDestination& output) {
     const auto type = output.outputType();
     if (type != HYShowStateProvider::Stream && type != HYShowStateProvider::Recording) return;
-    output.troubles->tell(settingsTrouble,
-                          {.text = type == HYShowStateProvider::Stream ? "Still on air" : "Still recording",
-                           .advice = "It is not set to stop with the show."});
+    output.troubles->tell(runsOn, {.text = type == HYShowStateProvider::Stream ? "Still on air" : "Still recording",
+                                   .advice = "It is not set to stop with the show."});
 }
 
 // Leaves alone what the operator has started, or stopped, by hand before.
@@ -118,7 +116,7 @@ void HYOutputDestinationManager::startAll() {
     requireMainThread();
     for (const auto& output : toArray())
         if (output->isActive())
-            output->troubles->withdraw(settingsTrouble);
+            output->troubles->withdraw(runsOn);
         else if (output->shouldStartOnBatchStart())
             output->start();
 }
@@ -210,7 +208,10 @@ void HYOutputDestinationManager::remove(const Ref<HYOutputDestination>& output, 
 void HYOutputDestinationManager::attach(const Ref<HYOutputDestination>& output, int index) {
     outputs_.insert(index, output);
     auto& tokens = observations_[output.get()];
-    tokens.push_back(output->liveState.observe(this, [this](HYLiveState) { updateLiveStates(); }));
+    tokens.push_back(output->liveState.observe(this, [this, output = output.get()](HYLiveState) {
+        if (!output->isActive()) output->troubles->withdraw(runsOn);
+        updateLiveStates();
+    }));
     for (const char* option : {"settings.startOnShowStart", "settings.stopOnShowEnd"})
         tokens.push_back(output->observe(this, option, [this](const Change&) {
             tellShow(HYShowControllerOutputDestinationStartStopOptionsDidChangeNotification);

@@ -31,14 +31,15 @@ void EditUndo::didEdit(const Ref<DocumentUndo>& undo, const QString& thing, cons
     if (!undo->undoManager()) return finishStep();
     const bool isFromElsewhere = ChangesFromElsewhere::areHere();
     const bool goesOn = step_ && !step_->isSaved && !step_->states.isEmpty() && !sinceEdit_.hasExpired(pause_);
-    sinceEdit_.start();
+    if (!isFromElsewhere) sinceEdit_.start();
     if (goesOn && !isFromElsewhere) {
         if (!step_->states.contains(thing)) step_->states.insert(thing, before);
         return;
     }
-    step_ = std::make_shared<Step>(Step{{{thing, before}}});
-    registerStep(*undo, step_, exchange, actionName);
-    if (isFromElsewhere) return finishStep();
+    const auto begun = std::make_shared<Step>(Step{{{thing, before}}});
+    registerStep(*undo, begun, exchange, actionName);
+    if (isFromElsewhere) return; // what is edited here goes on
+    step_ = begun;
     saves_ = undo->isEdited.observe(undo.get(), [step = std::weak_ptr(step_)](bool isEdited) {
         if (const auto same = step.lock(); same && !isEdited) same->isSaved = true;
     });

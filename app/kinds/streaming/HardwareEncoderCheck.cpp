@@ -7,6 +7,8 @@
 #include "libs/mediawriters/rtmp/NMMORTMPWriter.h"
 #include "platform/data/UserDefaults.h"
 
+#include <atomic>
+
 namespace vela {
 
 namespace {
@@ -17,8 +19,9 @@ constexpr Seconds betweenLooks(3);
 void checkForStreams() {
     static const Queue queue(QStringLiteral("HardwareEncoders"), Queue::Serial, Queue::Quality::Utility);
     static QStringList checked;
+    static std::atomic<bool> isChecking = false; // one at a time: a show may be on air before the next begins
     const auto& controller = HYDocumentController::sharedDocumentController();
-    if (isHardwareEncoderDisabled() || !controller.isOffAir()) return;
+    if (isChecking || isHardwareEncoderDisabled() || !controller.isOffAir()) return;
     for (const auto& document : controller.documents()) {
         for (const auto& output : document->outputDestinationManager->toArray()) {
             const auto stream = std::dynamic_pointer_cast<HYStreamWriterOutputDestination>(output);
@@ -32,7 +35,11 @@ void checkForStreams() {
             const auto writer = NMMORTMPWriter::create(QUrl(QStringLiteral("rtmp://localhost/none/none")));
             if (!writer) return;
             video->configureWriter(**writer);
-            queue.async([writer = *writer] { writer->checkHardwareEncoder(); });
+            isChecking = true;
+            return queue.async([writer = *writer] {
+                writer->checkHardwareEncoder();
+                isChecking = false;
+            });
         }
     }
 }

@@ -55,7 +55,6 @@ public:
     void createNewAudioMix();
     void renameSelectedAudioMix();
     void deleteSelectedAudioMix();
-    void deleteMix(const Ref<HYAudioMixConfiguration>& mix);
     // On that mix, else on the selected one.
     void openMixPanel(std::optional<uint32_t> mix = {});
 
@@ -71,6 +70,7 @@ protected:
 private:
     void popupSelectionDidChange(const ActionSender& sender);
     void openContextMenu(QWidget* at);
+    void deleteMix(const Ref<HYAudioMixConfiguration>& mix);
     std::optional<uint32_t> selectedMix() const;
     Ref<HYAudioMixConfiguration> selectedConfiguration() const;
     bool allows(std::optional<bool> (HYAudioMixChooserViewControllerDelegate::*question)(uint32_t) const) const;

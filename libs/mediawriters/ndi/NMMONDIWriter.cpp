@@ -84,7 +84,7 @@ void NMMONDIWriter::startWithCompletionHandler(CompletionHandler handler) {
     const auto answer = [self = refOf(this), handler](bool isMade) {
         if (!isMade) {
             std::lock_guard lock(self->mutex_);
-            --self->runs_;
+            self->runs_ = std::max(0, self->runs_ - 1); // it may have been finished meanwhile
         }
         handler(isMade ? Error()
                        : Error::describing(NDIErrorDomain, NDIRuntimeRefused, "The NDI® sender could not be created."));

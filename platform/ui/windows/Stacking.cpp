@@ -7,6 +7,7 @@
 #include <QEvent>
 #include <QWidget>
 #include <QWindow>
+#include <algorithm>
 #include <private/qguiapplication_p.h>
 #include <xcb/xcb.h>
 

@@ -126,7 +126,6 @@ struct NDILibrary::Functions {
     Function<__VA_ARGS__> name {                                                                                       \
         library, "NDIlib_" #name                                                                                       \
     }
-    VELA_NDI_FUNCTION(is_supported_CPU, bool());
     VELA_NDI_FUNCTION(initialize, bool());
     VELA_NDI_FUNCTION(version, const char*());
 

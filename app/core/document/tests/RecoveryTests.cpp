@@ -18,6 +18,13 @@ struct Recovery : DocumentTest {
         DocumentTest::SetUp();
         for (const RecoveryCopy& copy : RecoveryCopy::left()) copy.remove();
     }
+    // Of the stored show.
+    void leaveChangedCopy() {
+        const auto show = open(path);
+        show->showController->showMetadata->title = "Changed";
+        EXPECT_TRUE(show->recovery().keep());
+        show->close();
+    }
     // As a launch does it.
     Ref<HYDocument> offer(const QString& answer) {
         endTurn(); // nobody holds one any more that was closed
@@ -78,11 +85,7 @@ TEST_F(Recovery, IsOfferedOnceAShowIsThereWhoseDiskHadToWakeUp) {
     if (!share.isMounted()) GTEST_SKIP() << "no such volumes here";
     storeNewsShow();
     ASSERT_TRUE(copyItem(path, share.nearPath("Far.hyshow")));
-    auto show = open(path);
-    show->showController->showMetadata->title = "Changed";
-    ASSERT_TRUE(show->recovery().keep());
-    show->close();
-    show = nullptr;
+    leaveChangedCopy();
     endTurn();
     std::optional<qsizetype> there; // when the question comes
     Alert::setAnswerer([&](Alert&) {
@@ -123,11 +126,8 @@ TEST_F(Recovery, IsOpenedWhileTheDiskOfItsShowIsSilent) {
 
 TEST_F(Recovery, TakesThePlaceOfTheStoredShowThatWasOpenedMeanwhile) {
     storeNewsShow();
-    auto show = open(path);
-    show->showController->showMetadata->title = "Changed";
-    ASSERT_TRUE(show->recovery().keep());
-    show->close();
-    show = open(path);
+    leaveChangedCopy();
+    const auto show = open(path);
     EXPECT_EQ(show->showController->showMetadata->title(), "News");
     offer("Open");
     ASSERT_TRUE(spinUntil([&] { return show->isClosed(); }, 60000));
@@ -137,11 +137,8 @@ TEST_F(Recovery, TakesThePlaceOfTheStoredShowThatWasOpenedMeanwhile) {
 
 TEST_F(Recovery, TakesThePlaceOfALaterSaveOnlyAfterAQuestion) {
     storeNewsShow();
-    auto show = open(path);
-    show->showController->showMetadata->title = "Changed";
-    ASSERT_TRUE(show->recovery().keep());
-    show->close();
-    show = open(path);
+    leaveChangedCopy();
+    const auto show = open(path);
     show->showController->showMetadata->title = "Later";
     ASSERT_TRUE(saves(show));
     endTurn();

@@ -122,13 +122,14 @@ void HYScreenCaptureVideoSource::setupAsNewSource() {
 
 Result<void> HYScreenCaptureVideoSource::setupWithProperties(const QVariantMap& properties) {
     includeMouseCursor = false; // unless it is stored
-    if (auto result = DesktopSource::setupWithProperties(properties); !result) return result;
+    // Before the display is known: from then on it may be restored on another thread, by what there is.
     const QRectF stored = rectFromDictionary(properties.value(InputRectKey).toMap()).value_or(QRectF());
     const bool isSound = !stored.isEmpty() && QRectF(-farthest, -farthest, 2 * farthest, 2 * farthest).contains(stored);
     inputRect = isSound ? stored : QRectF();
     displaySize =
         sizeFromString(stringValue(properties.value(DisplaySizeKey)).value_or(QString())).value_or(QSizeF()).toSize();
     displayName_ = stringValue(properties.value(DisplayNameKey)).value_or(QString());
+    if (auto result = DesktopSource::setupWithProperties(properties); !result) return result;
     restoreDisplay();
     setNumberedIcons(HYImageScreenType);
     return {};

@@ -116,17 +116,15 @@ void HYSocialSource::setAccount(const Ref<NMAccount>& account) {
                                {.text = isWrong ? own->statusText() : QString(), .weight = Trouble::Weight::Error});
             },
             New | Initial);
+        troubles->withdraw("account");
+    } else {
+        statusToken_.reset();
+        troubles->withdraw("target");
     }
     QVariantMap waiting = initialProperties_;
     waiting.remove(AccountKey);
     waiting.remove(ConfigurationKey);
     initialProperties_ = waiting;
-    if (!made) {
-        statusToken_.reset();
-        troubles->withdraw("target");
-    } else {
-        troubles->withdraw("account");
-    }
     service = made;
     updateNameFallback();
     updateImages();

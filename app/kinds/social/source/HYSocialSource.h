@@ -53,7 +53,7 @@ private:
     Computed<QVariantMap> data_{this, "data", {"service.data"}, [this] { return data(); }};
     Property<QVariantMap> initialProperties_{this, "initialProperties"}; // those that were not taken up yet
     std::vector<Token> observations_;
-    Token statusToken_; // of the service
+    Token statusToken_;                                        // of the service
     Token streamingServiceKVO_, streamingServiceBroadcastKVO_; // main thread
 };
 

@@ -84,6 +84,7 @@ void HYStreamFMLEParser::parseWithCompletionHandler(
 
 void HYStreamFMLEParseResult::applyTo(HYStreamingService& service) const {
     if (const auto settings = service.streamRTMPSettings(); !server.isEmpty()) {
+        service.dropLockedSecrets();
         settings->ingestServerUrlString = server;
         settings->streamKey = streamKey;
         for (auto* text : {&settings->username, &settings->password, &settings->broadcastServerUrlString}) *text = "";

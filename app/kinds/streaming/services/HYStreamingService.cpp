@@ -185,6 +185,13 @@ void HYStreamingService::openLockedSecrets() {
     openSecrets(sealed);
 }
 
+void HYStreamingService::dropLockedSecrets() {
+    if (!sealedSecrets_.isLocked()) return;
+    secretsTokens_.clear();
+    sealedSecrets_ = SealedTexts();
+    missingSecrets = Error();
+}
+
 // Once they lay under the service's name among the user's secrets. They stay there for other copies of the show.
 QString HYStreamingService::secretsOfOlderShow() const {
     QList<SealedTexts::Older> texts;

@@ -51,6 +51,9 @@ public:
     void restoreWithDictionary(const QVariantMap& dictionary) override;
     // Why key and password could not be read; empty when there are none, and once others are set.
     Property<Error> missingSecrets{this, "missingSecrets"};
+    // For a server that takes the place of another and must not get what belongs to that: what is still locked is gone
+    // for good.
+    void dropLockedSecrets();
 
     // ---- For the output
 

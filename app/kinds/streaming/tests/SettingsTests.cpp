@@ -176,6 +176,29 @@ TEST_F(StreamSettings, LockedSecretsAreNamedKeptAndTakenUpOnceTheyAreOpen) {
     EXPECT_FALSE(service->missingSecrets());
 }
 
+TEST_F(StreamSettings, AServerFromAProfileNeverGetsWhatWasLocked) {
+    const auto service = settings()->selectedStreamingService();
+    QVariantMap stored = service->dictionaryRepresentation();
+    stored.remove("sealedSecrets");
+    stored["streamServiceSettingsTechnicalData"] = QVariantMap{{"server", "rtmp://h/live"}};
+    SecretFile file(applicationSupportFolder() + "/Secrets");
+    for (const QString item : {"streamServicesStreamKey", "streamServicesPassword"})
+        ASSERT_TRUE(file.set("in the secret service: " + item, service->uuidString, {}));
+    service->restoreWithDictionary(stored);
+    ASSERT_TRUE(service->missingSecrets());
+
+    HYStreamFMLEParseResult profile;
+    profile.server = "rtmp://other/live";
+    profile.applyTo(*service);
+    EXPECT_FALSE(service->missingSecrets());
+    for (const QString item : {"streamServicesStreamKey", "streamServicesPassword"})
+        ASSERT_TRUE(Secrets::shared().set(item, service->uuidString, "old"));
+    service->restoreWithDictionary(service->dictionaryRepresentation());
+    EXPECT_EQ(rtmp()->ingestServerUrlString(), "rtmp://other/live");
+    EXPECT_EQ(rtmp()->streamKey(), "");
+    EXPECT_EQ(rtmp()->password(), "");
+}
+
 // The show is saved and opened again before the key ring is, and once more afterwards.
 TEST_F(StreamSettings, AServerThatIsTypedWhileTheKeyIsLockedGetsIt) {
     const QString item = "keyOfPasswordsInShows", technicalData = "streamServiceSettingsTechnicalData";

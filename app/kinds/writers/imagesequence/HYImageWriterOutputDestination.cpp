@@ -12,6 +12,8 @@
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/HostClock.h"
 
+#include <QtEndian>
+
 namespace vela {
 
 namespace {
@@ -33,11 +35,12 @@ const bool added = addOutputKind<HYImageWriterOutputDestination>(
 // and bear their mark: somebody may have put another one there since.
 const QString ownFilesKey = QStringLiteral("HYImageWriterFiles");
 
-// As each format has it for the name of a program, right behind its beginning.
+// As each format has it for the name of a program, right behind its first header.
 QByteArray marked(QByteArray picture) {
     const QByteArray inPNG = QByteArray::fromHex("0000001174455874536f6674776172650076656c6143617374d3a37f0a"),
                      inJPEG = QByteArray::fromHex("fffe000a") + "velaCast";
-    return picture.startsWith("\x89PNG") ? picture.insert(33, inPNG) : picture.insert(2, inJPEG);
+    if (picture.startsWith("\x89PNG")) return picture.insert(33, inPNG);
+    return picture.insert(4 + qFromBigEndian<quint16>(picture.constData() + 4), inJPEG);
 }
 
 bool isMarked(const QString& path) {
@@ -62,21 +65,6 @@ void noteOwnFile(const QString& path) {
     if (UserDefaults::standard().value(ownFilesKey).toStringList().contains(path)) return;
     UserDefaults::standard().updateValue(
         ownFilesKey, [&](const QVariant& known) { return QStringList{path} + known.toStringList().mid(0, most - 1); });
-}
-
-bool isTaken(const QString& path) {
-    return (QFileInfo::exists(path) || QFileInfo(path).isSymLink()) && !isOwnFile(path);
-}
-
-// With a number, where something else has the name.
-QString freeOrOwnPath(const QString& path) {
-    QString place = path;
-    for (int number = 2; isTaken(place); ++number) {
-        const QString extension = pathExtension(path);
-        place =
-            pathWithoutExtension(path) + ' ' + QString::number(number) + (extension.isEmpty() ? "" : '.' + extension);
-    }
-    return place;
 }
 
 } // namespace
@@ -158,7 +146,7 @@ void HYImageWriterOutputDestination::write(const RenderedFrameRef& frame, Image&
     };
     const QString wanted = own->resolvedPath();
     const bool isFixedName = named(QDateTime::fromMSecsSinceEpoch(0)) == named(QDateTime::currentDateTime());
-    const QString path = isFixedName ? freeOrOwnPath(wanted) : uniquePath(wanted, " ", 2);
+    const QString path = uniquePath(wanted, " ", 2, isFixedName ? isOwnFile : nullptr);
     const NMCoreVideoFrame picture(frame->pixelBuffer);
     const double quality = std::clamp(own->recordFormatQuality() / 100, 0.0, 1.0);
     const QByteArray data = own->recordFormat() == HYImageWriterSettings::JPEG
