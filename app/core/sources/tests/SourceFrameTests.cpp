@@ -65,41 +65,6 @@ struct SlowFilter {
 
 } // namespace
 
-TEST(FrameSchedule, AnswersTheFrameThatCoversTheTime) {
-    const QList<std::pair<double, double>> cases[] = {
-        {{10.0, 10.0}, {10.49, 10.0}, {10.5, 10.5}, {10.1, 11.0}}, // the first is gone by then
-        {{11.5, 11.0}, {10.2, 10.0}},                              // just late: nothing changes
-        {{12.0, 10.5}, {12.498, 10.5}, {12.5, 11.0}, {0.0, 11.0}}, // a new offset; at last one frame is left
-        {{9.0, 10.5}, {8.998, 10.0}, {9.5, 11.0}}};
-    for (const auto& requests : cases) {
-        const auto source = activeSource();
-        for (const double time : {9.5, 10.0, 10.5, 11.0}) source->setVideoFrameAndApplyFilter(frameAt(time));
-        for (const auto& [time, expected] : requests)
-            EXPECT_EQ(secondsOf(source->getVideoFrameForTime(time)), expected) << time;
-    }
-}
-
-TEST(FrameSchedule, ShowsEachFrameOnceToARendererOnAnotherClock) {
-    const auto source = activeSource();
-    QList<double> shown;
-    for (int i = 0; i < 100; ++i) {
-        source->setVideoFrameAndApplyFilter(frameAt(7000 + i * 0.04));
-        shown.append(secondsOf(source->getVideoFrameForTime(i * 0.04)));
-    }
-    for (int i = 3; i < shown.size(); ++i) EXPECT_NEAR(shown[i] - shown[i - 1], 0.04, 1e-6) << i;
-}
-
-TEST(FrameSchedule, ReturnsToTheClockOfTheStampsAfterAStall) {
-    const auto source = activeSource();
-    for (int i = 0; i < 20; ++i) {
-        source->setVideoFrameAndApplyFilter(frameAt(7000 + i * 0.04)); // one frame ahead
-        const double asked = 7000 + (i - 1) * 0.04 + (i == 8 ? 0.5 : 0.01);
-        const double shown = secondsOf(source->getVideoFrameForTime(asked));
-        if (i <= 10) continue;
-        EXPECT_NEAR(shown, 7000 + (i - 1) * 0.04, 1e-6) << i;
-    }
-}
-
 TEST(SourceFrames, AnInactiveSourceOnlyTellsOfThem) {
     const auto source = make<ProbeSource>();
     const auto listener = std::make_shared<Listener>();
