@@ -44,7 +44,8 @@ struct NDIReceiveSource::Reception {
     double lastLook = 0, lastPTZUpdate = 0, lastConnected = hostSeconds(), lastPicture = hostSeconds(), lastFrame = 0;
     double begun = hostSeconds();
     int64_t lastSound = 0;
-    bool hasTurn = false, hasPicture = false, isRefused = false, hasFailed = false;
+    bool hasTurn = false, hasPicture = false, isRefused = false;
+    int failureToldTo = 0; // the listener's turn
 };
 
 NDIReceiveSource::NDIReceiveSource(const NDISourceRecord& source) : NDISource(source.name), source_(source) {}
@@ -64,19 +65,24 @@ void NDIReceiveSource::listen(Listener<Delegate>& listener, const Weak<Delegate>
     std::lock_guard lock(mutex_);
     listener.delegate = delegate;
     listener.queue = queue;
+    ++listener.turn;
     follow(true);
+}
+
+template <typename Delegate>
+NDIReceiveSource::Listener<Delegate> NDIReceiveSource::present(const Listener<Delegate>& listener) const {
+    std::lock_guard lock(mutex_);
+    return listener;
 }
 
 template <typename Delegate, typename Call>
 void NDIReceiveSource::deliver(const Listener<Delegate>& listener, Call call) {
-    std::unique_lock lock(mutex_);
-    const Listener<Delegate> present = listener;
-    lock.unlock();
-    if (!present.queue || *present.waiting >= mostWaitingCalls) return;
-    ++*present.waiting;
-    present.queue.async([self = refOf(this), present, call] {
-        const auto done = qScopeGuard([&] { --*present.waiting; });
-        if (const auto delegate = present.delegate.lock()) call(*delegate);
+    const Listener<Delegate> now = present(listener);
+    if (!now.queue || *now.waiting >= mostWaitingCalls) return;
+    ++*now.waiting;
+    now.queue.async([self = refOf(this), now, call] {
+        const auto done = qScopeGuard([&] { --*now.waiting; });
+        if (const auto delegate = now.delegate.lock()) call(*delegate);
     });
 }
 
@@ -110,7 +116,7 @@ void NDIReceiveSource::setLowBandwidth(bool isLow) {
 // Under the lock. What is wanted more comes at once; what is wanted less, after a while.
 void NDIReceiveSource::follow(bool isPatient) {
     std::optional<NDIBandwidth> wanted, present;
-    if (audio_.queue) wanted = NDIBandwidth::AudioOnly;
+    if (audio_.queue) wanted = lowBandwidth_ ? NDIBandwidth::Lowest : NDIBandwidth::AudioOnly;
     if (video_.queue) wanted = lowBandwidth_ ? NDIBandwidth::Lowest : NDIBandwidth::Highest;
     if (reception_) present = reception_->bandwidth;
     idleTimer_.cancel();
@@ -194,12 +200,9 @@ void NDIReceiveSource::Reception::look(NDIReceiveSource& source) {
         source.updatePTZSupported(*receiver);
     }
     const bool isLost = now > lastConnected + longestAbsence || (lastFrame > begun && now > lastFrame + longestSilence);
-    if (bandwidth != NDIBandwidth::AudioOnly && (isLost || now > lastPicture + longestSilence) &&
-        !std::exchange(hasFailed, true))
-        source.deliver(source.video_, [&source, isLost](auto& delegate) {
-            delegate.sourceDidFail(source, isLost ? QStringLiteral("There is no connection to it.")
-                                                  : QStringLiteral("It sends no pictures."));
-        });
+    if (bandwidth != NDIBandwidth::AudioOnly && (isLost || now > lastPicture + longestSilence))
+        source.tellFailure(*this, isLost ? QStringLiteral("There is no connection to it.")
+                                         : QStringLiteral("It sends no pictures."));
     if (!isLost) return;
     receiver.reset();
     source.setReceiver(nullptr);
@@ -211,7 +214,7 @@ void NDIReceiveSource::Reception::take(NDIReceiveSource& source, const NDIFrame&
     if (video || audio) source.lastFrame_ = lastFrame = hostSeconds();
     if (video) {
         lastPicture = lastFrame;
-        hasFailed = false;
+        failureToldTo = 0;
         hasPicture = true;
         source.process(*video, pool);
     } else if (audio && source.isTurnOf(*this, audio->timecode)) {
@@ -226,6 +229,13 @@ void NDIReceiveSource::Reception::take(NDIReceiveSource& source, const NDIFrame&
                               before->bandwidth != NDIBandwidth::AudioOnly;
     if (before && (hasTurn || hostSeconds() > begun + longestHandover) && (hasPicture || !needsPicture))
         std::exchange(before, nullptr)->isOver = true;
+}
+
+// Once to each who listens.
+void NDIReceiveSource::tellFailure(Reception& reception, const QString& reason) {
+    const auto listener = present(video_);
+    if (!listener.queue || std::exchange(reception.failureToldTo, listener.turn) == listener.turn) return;
+    deliver(video_, [this, reason](auto& delegate) { delegate.sourceDidFail(*this, reason); });
 }
 
 // Two receptions bring the same sound while one follows the other. The newer one goes on where the older one is.
@@ -245,6 +255,7 @@ bool NDIReceiveSource::isTurnOf(Reception& reception, int64_t timecode) {
 }
 
 void NDIReceiveSource::process(const NDIVideoFrame& frame, std::optional<PixelBufferPool>& pool) {
+    if (!present(video_).queue) return;
     if (const auto buffer = sampleBufferFromNDIFrame(frame, pool))
         deliver(video_, [this, buffer](auto& delegate) { delegate.sourceDidOutputVideoSampleBuffer(*this, buffer); });
 }

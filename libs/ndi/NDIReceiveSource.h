@@ -73,13 +73,15 @@ protected:
 private:
     template <typename Delegate> struct Listener {
         Weak<Delegate> delegate;
-        Queue queue;
+        Queue queue;  // none while nobody listens
+        int turn = 0; // counts who has listened
         std::shared_ptr<std::atomic<int>> waiting = std::make_shared<std::atomic<int>>(0);
     };
     // A connection, and the thread that makes it, waits for what it brings, and ends it.
     struct Reception;
 
     template <typename Delegate> void listen(Listener<Delegate>& listener, const Weak<Delegate>&, const Queue&);
+    template <typename Delegate> Listener<Delegate> present(const Listener<Delegate>& listener) const;
     template <typename Delegate, typename Call> void deliver(const Listener<Delegate>& listener, Call call);
     void follow(bool isPatient);
     void setReceiver(std::shared_ptr<NDIRuntime::Receiver> receiver);
@@ -90,6 +92,7 @@ private:
     void metadataWasUpdated() override;
 
     // On a reception's thread.
+    void tellFailure(Reception& reception, const QString& reason);
     bool isTurnOf(Reception& reception, int64_t timecode);
     void process(const NDIVideoFrame& frame, std::optional<PixelBufferPool>& pool);
     void process(const NDIAudioFrame& frame);

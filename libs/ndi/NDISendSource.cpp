@@ -6,6 +6,7 @@
 #include "platform/threads/ThreadChecks.h"
 
 #include <QSysInfo>
+#include <map>
 #include <thread>
 
 namespace vela {
@@ -35,13 +36,18 @@ int64_t timeOfDay() {
            100;
 }
 
-// Whether another computer of this one's name sends under that name. Of two such sources only one would be found. The
-// first look takes a second.
-bool isTakenElsewhere(const QString& name, NDIRuntime& runtime) {
+// Whether another computer of this one's name sends under that name in these groups. Of two such sources only one would
+// be found. The first look at them takes a second.
+bool isTakenElsewhere(const QString& name, const QString& groups, NDIRuntime& runtime) {
     requireCurrent(makingQueue());
-    static const auto& finder = *new std::unique_ptr<NDIRuntime::Finder>(runtime.makeFinder(false, {}, {}));
-    static const bool hasLooked = (std::this_thread::sleep_for(Seconds(1.2)), true);
-    if (!finder || !hasLooked) return false;
+    static auto& finders = *new std::map<QString, std::unique_ptr<NDIRuntime::Finder>>;
+    const auto [found, isNew] = finders.try_emplace(groups);
+    auto& finder = found->second;
+    if (isNew) {
+        finder = runtime.makeFinder(false, groups, {});
+        std::this_thread::sleep_for(Seconds(1.2));
+    }
+    if (!finder) return false;
     const QString whole = QStringLiteral("%1 (%2)").arg(QSysInfo::machineHostName(), name);
     return std::ranges::any_of(finder->currentSources(), [&](const NDISourceRecord& source) {
         return source.name.compare(whole, Qt::CaseInsensitive) == 0;
@@ -77,7 +83,7 @@ void NDISendSource::makeSender() {
     QString used = name();
     for (int number = 1; runtime && !made && number <= mostNumbers; ++number) {
         if (number > 1) used = QStringLiteral("%1 %2").arg(name()).arg(number);
-        if (!isTakenElsewhere(used, *runtime)) made = runtime->makeSender(used, groups_);
+        if (!isTakenElsewhere(used, groups_, *runtime)) made = runtime->makeSender(used, groups_);
     }
     if (!made) return;
     publish(*made);

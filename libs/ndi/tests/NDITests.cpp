@@ -23,11 +23,13 @@ bool eventually(const std::function<bool()>& condition) {
 // Hears all on the main queue.
 struct Listener : NDIReceiveSourceVideoDelegate, NDIReceiveSourceAudioDelegate, NDISourceMetadataDelegate {
     void sourceDidOutputVideoSampleBuffer(NDIReceiveSource&, const SampleBufferRef& each) override { video += each; }
+    void sourceDidFail(NDIReceiveSource&, const QString&) override { ++failures; }
     void sourceDidOutputAudioSampleBuffer(NDIReceiveSource&, const SampleBufferRef& each) override { audio += each; }
     void sourceDidOutputMetadata(NDISource&, const QVariantMap& element, const MediaTime&) override { said += element; }
 
     QList<SampleBufferRef> video, audio;
     QList<QVariantMap> said;
+    int failures = 0;
 };
 
 SampleBufferRef picture(int number, QSize size = {6, 4}) {
@@ -120,6 +122,15 @@ TEST_P(NDI, ASlowDelegateLosesWhatIsBeyondTen) {
     Queue::main().async([&] { isDrained = true; });
     ASSERT_TRUE(eventually([&] { return isDrained; }));
     EXPECT_EQ(heard->audio.size(), 10);
+}
+
+TEST_P(NDI, WhoeverTakesASilentSourceIsTold) {
+    const auto sender = send("A");
+    const auto receiver = receive("A");
+    ASSERT_TRUE(eventually([&] { return heard->failures == 1; }));
+    receiver->setVideoDelegate({}, {});
+    receiver->setVideoDelegate(heard, Queue::main()); // on the connection that it has
+    EXPECT_TRUE(eventually([&] { return heard->failures == 2; }));
 }
 
 TEST_P(NDI, TallyReturnsAndAFailoverTakesOver) {

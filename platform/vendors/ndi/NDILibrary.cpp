@@ -348,7 +348,8 @@ public:
     }
 
     void setFailover(const std::optional<NDISourceRecord>& source) override {
-        if (!source) return functions_->send_set_failover(sender_, nullptr);
+        functions_->send_set_failover(sender_, nullptr);
+        if (!source) return;
         const Text name(source->name), address(source->address);
         const SourceRecord record{name, address};
         functions_->send_set_failover(sender_, &record);
