@@ -104,6 +104,12 @@ class Program:
         expect(f"the output {kind} is live", lambda: self.ask(path)["attributes"]["live-state"] == "live")
         return path
 
+    def processors(self, seconds):
+        """How many it needs in that time."""
+        used, begin = self.processor_seconds(), time.time()
+        time.sleep(seconds)
+        return (self.processor_seconds() - used) / (time.time() - begin)
+
     def processor_seconds(self):
         pid = subprocess.run(["pgrep", "-f", f"^{BIN}/velacast {self.home}"], capture_output=True, text=True).stdout.split()
         with open(f"/proc/{pid[0]}/stat") as file:
@@ -186,14 +192,13 @@ def pictures_and_claps(width, height):
     camera = peer("far", "send", "Cam", f"width={width}", f"height={height}", log="camera.log")
     program = Program("near", width, height, 60)
     program.put_on_air("DEBIAN (Cam)")
-    output = program.start_output("ndi")
+    program.start_output("ndi")
     time.sleep(10)  # "once it runs"
+    receiver = peer("far", "receive", "velaCast NDI", SECONDS + 12, log="receiver.log")
+    time.sleep(2)
+    alone = program.processors(10)
     recording = program.start_output("fileRecording", location=os.getcwd(), filename=f"take{height}")
-    receiver = peer("far", "receive", "velaCast NDI", SECONDS, log="receiver.log")
-    time.sleep(1)
-    used, begin = program.processor_seconds(), time.time()
-    time.sleep(SECONDS)
-    used = (program.processor_seconds() - used) / (time.time() - begin)
+    used = program.processors(SECONDS)
     program.ask(recording + "/setOff")
     expect("the receiver has all", lambda: "left in" in report("receiver.log"))
     told = report("receiver.log")
@@ -202,8 +207,8 @@ def pictures_and_claps(width, height):
     for clock in "arrival", "timecode":
         if not (found := re.search(rf"by {clock}: .* median (-?\d+)", told)) or abs(int(found[1])) > 40:
             blame(f"claps by {clock}")
-    print(f"  processors: {used:.2f} for the program, its recording and all, {least:.2f} for a sender and a receiver alone; "
-          f"load {load:.0f} to {os.getloadavg()[0]:.0f}")
+    print(f"  processors: {alone:.2f} for the program, {alone / least:.1f} times the {least:.2f} of a sender and a receiver "
+          f"alone; {used:.2f} with its recording; load {load:.0f} to {os.getloadavg()[0]:.0f}")
     stop(program.process)
     stop(camera)
 
