@@ -124,6 +124,7 @@ void AudioDevices::change(const std::function<void(State&)>& edit) {
                     (before->inputChannels != now->inputChannels || before->outputChannels != now->outputChannels),
                 isThere && before->sampleRate != now->sampleRate,
                 isThere && before->bufferFrames != now->bufferFrames,
+                isThere && before->isSilenced != now->isSilenced,
             };
             if (isConcerned[observer->property]) concerned.push_back(observer);
         }

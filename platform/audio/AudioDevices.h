@@ -18,6 +18,7 @@ struct AudioDeviceInfo {
     uint32_t safetyOffset = 0;                    // frames
     std::array<int, 2> preferredStereoPair{1, 2}; // numbers from 1 on
     QString place;                                // folder of the hardware below /sys; may be empty
+    bool isSilenced = false;                      // muted, or turned down to nothing, in the desktop's settings
     bool operator==(const AudioDeviceInfo&) const = default;
 };
 
@@ -33,7 +34,16 @@ using AudioDeviceReadiness = std::function<bool()>;
 class AudioDevices {
 public:
     enum Direction { Output, Input };
-    enum Property { DeviceList, DefaultOutput, DefaultInput, IsAlive, HasChanged, SampleRate, BufferFrames };
+    enum Property {
+        DeviceList,
+        DefaultOutput,
+        DefaultInput,
+        IsAlive,
+        HasChanged,
+        SampleRate,
+        BufferFrames,
+        IsSilenced
+    };
 
     // The devices of the sound server. Without one there are none until it comes.
     static std::shared_ptr<AudioDevices> shared();

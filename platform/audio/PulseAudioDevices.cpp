@@ -148,6 +148,7 @@ private:
         device.place = QString::fromUtf8(pa_proplist_gets(info.proplist, "sysfs.path"));
         device.sampleRate = info.sample_spec.rate;
         device.*channels = info.sample_spec.channels;
+        device.isSilenced = info.mute || pa_cvolume_is_muted(&info.volume);
         for (int i = 0; i < info.channel_map.channels; ++i) {
             if (info.channel_map.map[i] == PA_CHANNEL_POSITION_FRONT_LEFT) device.preferredStereoPair[0] = i + 1;
             if (info.channel_map.map[i] == PA_CHANNEL_POSITION_FRONT_RIGHT) device.preferredStereoPair[1] = i + 1;

@@ -4,6 +4,7 @@
 #include "app/core/document/HYDocument.h"
 #include "app/core/document/ShowGatherer.h"
 #include "app/core/document/ShowSaver.h"
+#include "app/core/show/HYShowController.h"
 #include "platform/data/FileLooks.h"
 #include "platform/data/Files.h"
 #include "platform/threads/Log.h"
@@ -16,6 +17,7 @@ namespace {
 constexpr Seconds BetweenCopies(30);
 // How long an end may wait for the user's own disk, and for that of the show.
 constexpr Seconds LongestWrite(5), LongestMark(1);
+const QString recovery = QStringLiteral("recovery"); // a subject of troubles
 
 } // namespace
 
@@ -69,17 +71,24 @@ void ShowRecovery::update() {
     if (document_.isClosed()) return;
     // What is being saved is not safe before the save has ended.
     const bool hasChanges = document_.hasUnsavedChanges() || document_.saver().isSaving();
-    if (!hasChanges || document_.ignoresChanges()) return queue_.async([state = state_] { state->remove(); });
+    const auto troubles = document_.showController->troubles();
+    if (!hasChanges || document_.ignoresChanges())
+        return queue_.async([state = state_, troubles] {
+            state->remove();
+            troubles->withdraw(recovery);
+        });
     const RecoveryCopy copy{.package = ShowPackage(document_.fileURL().toLocalFile()),
                             .document = document_.fileURL(),
                             .fingerprint = document_.saver().fingerprint()};
     auto contents = ShowGatherer(document_, document_.stored(), copy.package).gatherShow(document_.uniqueIdentifier());
-    queue_.async(
-        [state = state_, files = document_.fileRepository, marks = marks_, copy, contents = std::move(contents)] {
-            if (const auto written = state->write(copy, contents); !written)
-                return velaLog(LogSaving, 1, "No recovery copy: " + written.error().localizedDescription());
-            marks.async([files, folder = state->folder] { files->keepCopiesFor(folder); });
-        });
+    queue_.async([state = state_, files = document_.fileRepository, marks = marks_, copy,
+                  contents = std::move(contents), troubles] {
+        const auto written = state->write(copy, contents);
+        troubles->tell(recovery, {.text = written ? "" : "A crash would lose the latest changes",
+                                  .advice = written.error().localizedDescription()});
+        if (!written) return velaLog(LogSaving, 1, "No recovery copy: " + written.error().localizedDescription());
+        marks.async([files, folder = state->folder] { files->keepCopiesFor(folder); });
+    });
 }
 
 bool ShowRecovery::keep() {

@@ -19,7 +19,10 @@ QString NamedTrouble::text() const {
 
 void NamedTroubles::add(const QString& name, const Trouble& trouble) {
     for (NamedTrouble& known : *this) {
-        if (known.text() == trouble.text) return; // an output tells it of a source that it needs
+        const auto isRepeated = [&](const QString& one) {
+            return NamedTrouble{{one}, known.trouble}.text() == trouble.text;
+        };
+        if (std::ranges::any_of(known.names, isRepeated)) return; // an output tells it of a source that it needs
         if (known.trouble.text != trouble.text || known.names.isEmpty()) continue;
         if (!known.names.contains(name)) known.names.append(name);
         return;
@@ -32,15 +35,23 @@ void NamedTroubles::add(const QString& name, const Troubles& record) {
         if (trouble.weight != Trouble::Weight::Note) add(name, trouble);
 }
 
+QString NamedTroubles::toolTip() const {
+    QStringList lines;
+    for (const NamedTrouble& one : *this) lines << one.text() << one.trouble.advice;
+    lines.removeAll(QString());
+    return lines.join(u'\n');
+}
+
 QStringList titlesApart(const QList<Ref<HYOutputDestination>>& outputs) {
-    QStringList titles;
-    QMap<QString, int> counts;
-    for (const auto& output : outputs) {
-        const QString title = output->title();
-        const int count = ++counts[title];
-        titles.append(count == 1 ? title : QStringLiteral("%1 (%2)").arg(title).arg(count));
+    QStringList given, apart;
+    for (const auto& output : outputs) given.append(output->title());
+    for (const QString& title : std::as_const(given)) {
+        QString own = title;
+        for (int number = 2; apart.contains(own) || (own != title && given.contains(own)); ++number)
+            own = QStringLiteral("%1 (%2)").arg(title).arg(number);
+        apart.append(own);
     }
-    return titles;
+    return apart;
 }
 
 NamedTroubles ShowTroubles::beforeOutputs(const Show& show) {
@@ -82,19 +93,15 @@ void ShowTroubles::update() {
     const QStringList titles = titlesApart(outputs);
     for (qsizetype index = 0; index < outputs.size(); ++index) found.add(titles[index], *outputs[index]->troubles());
     std::ranges::stable_sort(found, std::ranges::greater(), [](const NamedTrouble& one) { return one.trouble.weight; });
-    const auto isSame = [](const NamedTrouble& one, const NamedTrouble& other) {
-        return one.names == other.names && one.trouble.looksLike(other.trouble);
-    };
-    if (!std::ranges::equal(found, shown(), isSame)) shown = found;
+    if (found != shown()) shown = found;
 
-    QMap<QString, QStringList> byLayer;
+    QMap<QString, NamedTroubles> byLayer;
     for (const auto& source : owner->sourceRepository->sources()) {
         NamedTroubles own;
-        if (!source->troubles->isEmpty()) own.add(source->name(), *source->troubles());
+        own.add(source->name(), *source->troubles());
         if (own.isEmpty()) continue;
         for (const auto& layer : owner->layers->layers())
-            if (!layer->layerSettingsUsingSource(*source).isEmpty())
-                for (const NamedTrouble& one : std::as_const(own)) byLayer[layer->identifier()].append(one.text());
+            if (!layer->layerSettingsUsingSource(*source).isEmpty()) byLayer[layer->identifier()] += own;
     }
     if (byLayer != ofLayers()) ofLayers = byLayer;
 }

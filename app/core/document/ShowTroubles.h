@@ -11,6 +11,9 @@ struct NamedTrouble {
     QStringList names; // of what it is about; none for the show itself
     Trouble trouble;
     QString text() const; // “Host”, “Recording”: The mix is muted
+    bool operator==(const NamedTrouble& other) const {
+        return names == other.names && trouble.looksLike(other.trouble);
+    }
 };
 
 // What is wrong with several things. The same trouble is told once, with the names of all that it is about.
@@ -18,6 +21,7 @@ class NamedTroubles : public QList<NamedTrouble> {
 public:
     void add(const QString& name, const Trouble& trouble);
     void add(const QString& name, const Troubles& record); // all but its notes
+    QString toolTip() const;
 };
 
 // The titles of these outputs. Of one title the later ones have a number.
@@ -32,7 +36,7 @@ public:
     // The gravest first.
     Property<NamedTroubles> shown{this, "shown"};
     // With the sources of each layer, by its identifier. Layers without any are left out.
-    Property<QMap<QString, QStringList>> ofLayers{this, "ofLayers"};
+    Property<QMap<QString, NamedTroubles>> ofLayers{this, "ofLayers"};
 
     // Without the outputs. Main thread.
     static NamedTroubles beforeOutputs(const Show& show);

@@ -84,6 +84,11 @@ void HYWebRTCSource::begin() {
     };
     call = make<PartnerCall>(PartnerCall::Owner{owner, videoProvider, audioProviderSettings, weak, picture, sound});
     observations_.push_back(call->isConnected.observe(this, [this](bool is) { connectedToPeer = is; }));
+    for (const char* key : {"connectedToPeer", "tallyState"})
+        observations_.push_back(observe(this, key, [this](const Change&) {
+            const bool isMissed = tallyState() == HYTallyStateProgram && !connectedToPeer();
+            troubles->tell("guest", {.text = isMissed ? "On air without the guest" : ""});
+        }));
     observations_.push_back(call->hasProblem.observe(this, [this](bool has) {
         troubles->tell("call", {.text = has ? call->status() : "", .weight = Trouble::Weight::Error});
     }));

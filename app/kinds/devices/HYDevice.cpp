@@ -230,7 +230,7 @@ void HYDevice::reportFailure(const QString& reason) {
 }
 
 QString HYDevice::textOfTrouble() const {
-    if (connected()) return failure;
+    if (connected()) return failure().isEmpty() ? captureDevice()->obstacle() : failure();
     const QString reason = offlineReasonForDevice(*captureDevice());
     if (!reason.isEmpty()) return reason;
     return (name().isEmpty() ? QStringLiteral("The device") : name()) + " is not connected";

@@ -60,8 +60,10 @@ public:
         this, "connected", {"captureDevice.connected"}, [this] { return captureDevice_->connected(); }};
     // Why it gives nothing although it is wanted; only read. The second also tells that it is not there.
     Property<QString> failure{this, "failure"};
-    Computed<QString> trouble{
-        this, "trouble", {"captureDevice.connected", "failure"}, [this] { return textOfTrouble(); }};
+    Computed<QString> trouble{this,
+                              "trouble",
+                              {"captureDevice.connected", "captureDevice.obstacle", "failure"},
+                              [this] { return textOfTrouble(); }};
     bool isVideoDevice() const { return captureDevice_->isVideoDevice(); }
     bool isAudioDevice() const { return captureDevice_->isAudioDevice(); }
     HYDeviceType type() const;

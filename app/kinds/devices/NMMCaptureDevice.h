@@ -34,6 +34,7 @@ public:
     Property<QString> deviceIdentifier{this, "deviceIdentifier"}; // is stored; may be empty
     Property<QString> modelIdentifier{this, "modelIdentifier"}, displayName{this, "displayName"};
     Property<bool> connected{this, "connected", true};
+    Property<QString> obstacle{this, "obstacle"}; // why nothing can come of it while it is connected
     // Whether its identifier names this piece of hardware, wherever it is plugged in.
     Property<bool> hasSerialNumber{this, "hasSerialNumber"};
     Property<QString> otherIdentifier{this, "otherIdentifier"}; // under which older shows may know it; may be empty

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/base/shell/events/Troubles.h"
+#include "app/core/document/ShowTroubles.h"
 
 namespace vela {
 
@@ -14,6 +14,12 @@ inline QVariantMap apiTrouble(const QString& text, const Trouble& trouble) {
 inline QVariantList apiTroubles(const Troubles& troubles) {
     QVariantList list;
     for (const Trouble& trouble : troubles.shown()) list.append(apiTrouble(trouble.text, trouble));
+    return list;
+}
+
+inline QVariantList apiTroubles(const NamedTroubles& troubles) {
+    QVariantList list;
+    for (const NamedTrouble& one : troubles) list.append(apiTrouble(one.text(), one.trouble));
     return list;
 }
 

@@ -2,7 +2,6 @@
 #include "app/core/document/HYDocument.h"
 #include "app/core/document/HYDocumentController.h"
 #include "app/core/document/ShowCommands.h"
-#include "app/core/document/ShowTroubles.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/show/HYShowController.h"
 #include "app/core/show/HYShowMetadata.h"
@@ -24,11 +23,9 @@ QVariantMap attributes(const ApiObject& show) {
     const HYOutputDestinationManager& outputs = *document->outputDestinationManager;
     const auto text = [](const QString& value) { return value.isNull() ? jsonNull() : value; };
     const auto state = [](HYLiveState value) { return QVariantMap{{"live-state", liveStateText(value)}}; };
-    QVariantList troubles;
-    if (const auto record = document->attachment<ShowTroubles>())
-        for (const NamedTrouble& one : record->shown()) troubles.append(apiTrouble(one.text(), one.trouble));
+    const auto troubles = document->attachment<ShowTroubles>();
     return {{"name", document->displayName()},
-            {"troubles", troubles},
+            {"troubles", troubles ? apiTroubles(troubles->shown()) : QVariantList()},
             {"live-state", liveStateText(document->showController->showState)},
             {"metadata", QVariantMap{{"title", text(metadata.title)},
                                      {"show", text(metadata.album)},

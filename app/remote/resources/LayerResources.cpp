@@ -8,6 +8,7 @@
 #include "app/remote/HYHTTPContextProvider.h"
 #include "app/remote/ShowActions.h"
 #include "app/remote/api/ApiType.h"
+#include "app/remote/resources/ApiTroubles.h"
 #include "app/remote/resources/LiveStateText.h"
 #include "app/remote/resources/RendererValues.h"
 #include "app/remote/server/RemoteExchange.h"
@@ -116,7 +117,9 @@ const bool addedVariants = addApiType({
 
 QVariantMap layerAttributes(const ApiObject& object) {
     const auto layer = object.as<HYVideoLayer>();
+    const auto troubles = object.document()->attachment<ShowTroubles>();
     return {{"name", layer->name()},
+            {"troubles", troubles ? apiTroubles(troubles->ofLayers().value(layer->identifier())) : QVariantList()},
             {"layerType", layer->layerTemplate()->compositionIdentifier()},
             {"live-state",
              stateOfVariant(*layer, layer->liveSetting() ? layer->liveSetting() : layer->requestedSetting())}};
@@ -192,7 +195,10 @@ const bool addedLayers = addApiType({
         },
     .observe =
         [](const ApiObject& layer, const Block& changed) {
-            return observeKeyPaths(*layer.object, {"name", "liveState", "liveSetting", "editSetting"}, changed);
+            auto tokens = observeKeyPaths(*layer.object, {"name", "liveState", "liveSetting", "editSetting"}, changed);
+            if (const auto troubles = layer.document()->attachment<ShowTroubles>())
+                std::ranges::move(observeKeyPaths(*troubles, {"ofLayers"}, changed), std::back_inserter(tokens));
+            return tokens;
         },
 });
 

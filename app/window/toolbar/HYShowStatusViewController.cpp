@@ -137,10 +137,7 @@ void HYShowStatusViewController::updateTroubles() {
     const auto show = document_.lock();
     if (!show) return;
     const NamedTroubles all = show->attachment<ShowTroubles>()->shown();
-    QStringList texts;
-    for (const NamedTrouble& one : all) texts << one.text() << one.trouble.advice;
-    texts.removeAll(QString());
-    troubleSign_->setToolTip(texts.join(u'\n'));
+    troubleSign_->setToolTip(all.toolTip());
     if (!all.isEmpty()) {
         const HYTheme& theme = HYTheme::sharedTheme();
         const bool isError = all.first().trouble.weight == Trouble::Weight::Error;

@@ -17,5 +17,8 @@ export function stateOf(resource) {
 }
 
 export const stateInWords = resource => WORDS[resource.type]?.[stateOf(resource)] ?? '';
+// Why an output that would else be ready is not: it has failed, or still needs something.
+export const obstacleOf = resource => (resource.type === 'output-destinations' && stateOf(resource) === 'preview'
+    && resource.attributes.troubles?.find(({weight}) => weight !== 'warning')?.text) || '';
 export const isRunning = resource => ['startup', 'live'].includes(stateOf(resource));
 export const nameOf = resource => resource.attributes.name || resource.attributes.title || 'Untitled';

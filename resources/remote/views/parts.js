@@ -1,5 +1,5 @@
 // What the pages have in common.
-import {stateInWords, stateOf} from '../data/states.js';
+import {obstacleOf, stateInWords, stateOf} from '../data/states.js';
 import {fit, h} from './dom.js';
 
 export const linkTo = (...identifiers) =>
@@ -8,13 +8,9 @@ export const linkTo = (...identifiers) =>
 export const icon = name => h('img.icon', {src: `images/${name}.svg`, alt: '', draggable: 'false'});
 export const empty = text => h('p.empty', {}, text);
 
-// An output that has failed, or still needs something, is not called ready: `trouble` tells of it.
-export function status(resource) {
-    const isHeldUp = resource.type === 'output-destinations'
-        && resource.attributes.troubles?.some(({weight}) => weight !== 'warning');
-    return isHeldUp && stateOf(resource) === 'preview' ? null
-        : h('span.status', {'data-state': stateOf(resource)}, stateInWords(resource));
-}
+// Beside an obstacle, of which `trouble` tells, nothing is called ready.
+export const status = resource =>
+    !obstacleOf(resource) && h('span.status', {'data-state': stateOf(resource)}, stateInWords(resource));
 
 // What is wrong with it, in one line that moves nothing: a tap tells all.
 export function trouble(resource) {

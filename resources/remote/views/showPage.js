@@ -36,7 +36,8 @@ function layerCard(connection, layer) {
         names(nameOf(variant)), stateOf(variant) !== 'off' && status(variant), liveButton(connection, variant));
     return h('li.card', {key: layer.id},
         h('div.row', {},
-            names(nameOf(layer), [status(layer), current && nameOf(current) !== nameOf(layer) && ` · ${nameOf(current)}`]),
+            names(nameOf(layer),
+                [status(layer), current && nameOf(current) !== nameOf(layer) && ` · ${nameOf(current)}`, trouble(layer)]),
             liveButton(connection, layer)),
         variants.length > 1 && variants.map(variantRow));
 }

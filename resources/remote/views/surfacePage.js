@@ -1,8 +1,8 @@
 // A surface, to be pressed or edited.
-import {LIVE_STATES, stateInWords} from '../data/states.js';
+import {LIVE_STATES, obstacleOf, stateInWords} from '../data/states.js';
 import {SurfaceEditor} from './SurfaceEditor.js';
 import {h} from './dom.js';
-import {bar, linkTo, status} from './parts.js';
+import {bar, linkTo, status, trouble} from './parts.js';
 
 let editor = null;
 
@@ -17,7 +17,8 @@ addEventListener('hashchange', () => {
 
 function key(surface, button, index) {
     const target = surface.targetOf(button);
-    const detail = !button.action ? 'No job' : target ? stateInWords(target) : button.target.includes('/filters/') ? '' : 'Missing';
+    const detail = !button.action ? 'No job' : target ? obstacleOf(target) || stateInWords(target)
+        : button.target.includes('/filters/') ? '' : 'Missing';
     const behaviour = editor?.behaviourOf(surface, button) ?? {onclick: () => surface.press(button)};
     const properties = {
         'key': index, 'data-state': LIVE_STATES[surface.liveStateOf(button)], 'data-idle': !button.action || !target,
@@ -48,7 +49,7 @@ export function surfacePage(connection, surface, redraw) {
         redraw();
     };
     const head = {back: linkTo(show.id), backTitle: 'Back to the Show', title: surface.title,
-                  detail: [status(show), ` · ${show.attributes.name}`]};
+                  detail: [status(show), ` · ${show.attributes.name}`, trouble(show)]};
     const grid = h('div.grid', {'data-editing': editor !== null, 'css': {columns: surface.gridWidth, rows: surface.gridHeight}},
         surface.buttons.map((button, index) => key(surface, button, index)), freeCells(surface));
     return [

@@ -58,6 +58,9 @@ void HYAudioOutputDevice::setup() {
     observations_.push_back(observeDevice(AudioDevices::HasChanged, &HYAudioOutputDevice::deviceChanged));
     for (auto property : {AudioDevices::IsAlive, AudioDevices::SampleRate})
         observations_.push_back(observeDevice(property, &HYAudioOutputDevice::devicePlaysAnew));
+    for (auto property : {AudioDevices::IsAlive, AudioDevices::IsSilenced})
+        observations_.push_back(observeDevice(property, &HYAudioOutputDevice::noteSilence));
+    noteSilence();
 }
 
 template <typename Edit> auto HYAudioOutputDevice::change(Edit&& edit) {
@@ -336,6 +339,11 @@ Token HYAudioOutputDevice::observeDevice(AudioDevices::Property property, void (
             if (const auto self = weak.lock()) ((*self).*handler)();
         });
     });
+}
+
+void HYAudioOutputDevice::noteSilence() {
+    const auto info = devices_->device(deviceID_);
+    if (info && info->isSilenced != isSilenced()) isSilenced = info->isSilenced;
 }
 
 void HYAudioOutputDevice::devicePlaysAnew() {

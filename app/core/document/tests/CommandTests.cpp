@@ -203,10 +203,14 @@ TEST_F(Commands, AShowTellsOfTheSourcesThatItUsesAndOfItsOutputs) {
 
     layer->editSetting()->setSource(source, "hyIn_VideoSourceAImage");
     EXPECT_TRUE(tells({"“Logo”: Gone", "“Reel”, “Reel (2)”: Thin"}));
-    EXPECT_EQ(troubles->ofLayers().value(layer->identifier()), QStringList{"“Logo”: Gone"});
+    EXPECT_EQ(troubles->ofLayers().value(layer->identifier()).toolTip(), "“Logo”: Gone");
     source->troubles->withdraw("file");
     EXPECT_TRUE(tells({"“Reel”, “Reel (2)”: Thin"}));
     EXPECT_TRUE(troubles->ofLayers().isEmpty());
+
+    addReel(*show, "Reel (2)", false);
+    const QStringList apart{"Reel", "Reel (3)", "Reel (2)"};
+    EXPECT_EQ(titlesApart(show->outputDestinationManager->toArray()), apart) << "none has the name of another";
 }
 
 TEST_F(Commands, OutputsAreSavedAndThoseOfOlderShowsConverted) {

@@ -100,8 +100,9 @@ bool HYAudioOutputDestinationSettings::ready() const {
 }
 
 Trouble HYAudioOutputDestinationSettings::missing() const {
-    if (ready()) return {};
     const auto device = outputDevice();
+    if (device && ready())
+        return {.text = device->isSilenced() ? device->name() + " is muted in the desktop's settings" : ""};
     if (device && !device->deviceIsConnected())
         return {.text = device->name() + " is not connected",
                 .weight = Trouble::Weight::Error,
@@ -119,7 +120,7 @@ QStringList HYAudioOutputDestinationSettings::keyPathsAffecting(const QString& k
     if (key == "ready")
         paths << "outputDevice.deviceIsConnected"
               << "audioProvider.hasAudio";
-    if (key == "summary") paths << "outputDevice";
+    if (key == "summary") paths << "outputDevice.isSilenced";
     return paths;
 }
 
@@ -162,7 +163,6 @@ void HYAudioOutputDestination::start() {
         return didStart(connected.error());
     }
     isRunning_ = ownSettings()->keepsDevice = true;
-    isInterrupted_ = false;
     audioProvider()->startAudioProvider();
     followChanges();
     clearNeedsUserIntervention();
@@ -177,6 +177,7 @@ void HYAudioOutputDestination::stopWithError(const Error& reason) {
     runTokens_.clear();
     retryTimer_.cancel();
     disconnect();
+    troubles->withdraw("device");
     ownSettings()->keepsDevice = false;
     ownSettings()->lookUpDevice();
     audioProvider()->stopAudioProvider();
@@ -202,10 +203,12 @@ void HYAudioOutputDestination::followChanges() {
 void HYAudioOutputDestination::keepPlaying() {
     if (!isRunning_) return;
     const auto connected = connect();
-    if (std::exchange(isInterrupted_, !connected) == !connected) return;
-    if (!connected) return logError(connected.error());
-    clearNeedsUserIntervention();
-    logEvent(QStringLiteral("Playing again"));
+    Trouble trouble = ownSettings()->missing();
+    if (!connected && trouble.text.isEmpty())
+        trouble = {.text = connected.error().localizedDescription(),
+                   .weight = Trouble::Weight::Error,
+                   .advice = errorRecoveryMessage()};
+    troubles->tell("device", trouble);
 }
 
 Result<void> HYAudioOutputDestination::connect() {

@@ -70,7 +70,6 @@ private:
     std::atomic<bool> isRunning_ = false;
     // The main thread's.
     std::optional<Route> route_;
-    bool isInterrupted_ = false;
     std::vector<Token> runTokens_;
     Timer retryTimer_;
 };

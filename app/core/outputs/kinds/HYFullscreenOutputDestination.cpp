@@ -208,13 +208,9 @@ void HYFullscreenOutputDestination::screenDidChange() {
     const bool isThere = window_->isVisible();
     if (isThere) moveAllWindowsAway();
     if (hasScreen_.exchange(isThere) == isThere) return;
-    if (isThere) {
-        clearNeedsUserIntervention();
-        logEvent(QStringLiteral("The screen is back"));
-    } else {
-        logError(QStringLiteral("The screen has been disconnected."),
-                 QStringLiteral("Connect it again, and the picture comes back."));
-    }
+    troubles->tell("screen", {.text = isThere ? "" : "The screen has been disconnected.",
+                              .weight = Trouble::Weight::Error,
+                              .advice = "Connect it again, and the picture comes back."});
     updateLiveState();
 }
 
@@ -228,6 +224,7 @@ void HYFullscreenOutputDestination::stopWithError(const Error& reason) {
     }
     window_->hide();
     std::exchange(window_, nullptr)->deleteLater(); // it may be the one that calls
+    troubles->withdraw("screen");
     updateLiveState();
     logEvent(QStringLiteral("Stopped"));
     HYDiagnostics::shared().reportEventWithName("FullscreenStopped");

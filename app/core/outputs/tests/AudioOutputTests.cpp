@@ -108,6 +108,14 @@ TEST_F(AudioOutputs, PlayOnTheChosenChannelsAndLeaveThoseOfOthersAlone) {
     EXPECT_FALSE(second->isLive());
     EXPECT_TRUE(second->troubles->callsForUser());
 
+    const auto saysThatItIsMuted = [&](bool is) {
+        return spinUntil([&] { return output->troubles->gravest().text.contains("is muted") == is; }, Patience);
+    };
+    for (const bool is : {true, false}) {
+        control({"set-sink-mute", "nowhere", is ? "1" : "0"});
+        EXPECT_TRUE(saysThatItIsMuted(is));
+    }
+
     output->settings->updateWithApiRepresentation({{"left-channel", 1}, {"right-channel", 0}});
     EXPECT_TRUE(plays("nowhere", 0.25f, 0.125f));
     output->stop();
@@ -135,14 +143,14 @@ TEST_F(AudioOutputs, PlayOnWhenTheirDeviceIsBack) {
     EXPECT_TRUE(plays("usb", 0.125f, 0.25f));
 
     control({"unload-module", "module-remap-sink"});
-    EXPECT_TRUE(spinUntil([&] { return output->troubles->callsForUser(); }, Patience));
+    EXPECT_TRUE(spinUntil([&] { return output->troubles->gravest().text == "Headphones is not connected"; }, Patience));
     EXPECT_TRUE(spinUntil([&] { return output->summaryText() == "Headphones (unavailable)"; }, Patience));
     EXPECT_EQ(manager->duplicateOutputDestination(output)->summaryText(), "Headphones (unavailable)");
     EXPECT_TRUE(output->isLive());
 
     control(plugIn);
     EXPECT_TRUE(plays("usb", 0.125f, 0.25f));
-    EXPECT_TRUE(spinUntil([&] { return !output->troubles->callsForUser(); }, Patience));
+    EXPECT_TRUE(spinUntil([&] { return output->troubles->isEmpty(); }, Patience));
 }
 
 // Headphones are pulled out, and the system's next device are the loudspeakers of a hall with open microphones.

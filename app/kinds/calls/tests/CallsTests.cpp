@@ -66,6 +66,8 @@ TEST_F(CallShow, ATemplateAdmitsNobodyToTheShowThatItWasMadeFrom) {
 TEST_F(CallShow, ARemovedSourceHangsUpAndGivesBackItsMix) {
     const auto mixes = show->audioMixer->activeMixes();
     const auto source = addGuest();
+    source->updateTallyState(HYTallyStateProgram, show.get());
+    EXPECT_TRUE(eventually([&] { return source->troubles->gravest().text == "On air without the guest"; }));
     Caller guest(local.address, source->callID());
     ASSERT_EQ(guest.join("guest", "a"), "ok");
     ASSERT_TRUE(guest.hear("offer"));

@@ -148,15 +148,23 @@ void DesktopSource::restartSound() {
 
 void DesktopSource::openSound() {
     sound_.reset();
+    if (isDeaf_.exchange(false)) troubles->withdraw("sound");
     if (subgraph()) disconnectFromMixer();
     if (!isInUse() || !capturesSound()) return;
     connectToMixer();
     // The token is a member, and waits for the stream's thread.
-    sound_ = capturePlayedSound(
-        {.process = soundProcess(), .sound = [this](const SampleBufferRef& buffer) { deliverAudio(buffer); }},
-        {.queue = audioQueue_, .failed = [](const Error& error) {
-             report("Error setting up capturing the audio: " + error.localizedDescription());
-         }});
+    const auto deliver = [this](const SampleBufferRef& buffer) {
+        if (isDeaf_.exchange(false)) troubles->withdraw("sound");
+        deliverAudio(buffer);
+    };
+    sound_ = capturePlayedSound({.process = soundProcess(), .sound = deliver},
+                                {.queue = audioQueue_, .failed = [this](const Error& error) {
+                                     report("Error setting up capturing the audio: " + error.localizedDescription());
+                                     isDeaf_ = true;
+                                     troubles->tell("sound", {.text = "What the desktop plays can't be heard",
+                                                              .weight = Trouble::Weight::Error,
+                                                              .advice = error.localizedDescription()});
+                                 }});
 }
 
 } // namespace vela

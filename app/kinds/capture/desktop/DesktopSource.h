@@ -80,6 +80,7 @@ private:
 
     const Queue audioQueue_{QStringLiteral("Desktop source audio")};
     Token sound_; // that queue's
+    std::atomic<bool> isDeaf_ = false;
 };
 
 } // namespace vela

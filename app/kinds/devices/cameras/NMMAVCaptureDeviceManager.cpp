@@ -75,8 +75,9 @@ void NMMAVCaptureDeviceManager::updateSoundDevices() {
             input.device->updateCaptureDevice(info);
             continue;
         }
-        input = {make<SoundCaptureDevice>(info), sound_->observe(info.id, AudioDevices::SampleRate, update),
-                 sound_->observe(info.id, AudioDevices::HasChanged, update)};
+        input.device = make<SoundCaptureDevice>(info);
+        for (auto property : {AudioDevices::SampleRate, AudioDevices::HasChanged, AudioDevices::IsSilenced})
+            input.observations.push_back(sound_->observe(info.id, property, update));
         didAddCaptureDevice(input.device);
     }
 }

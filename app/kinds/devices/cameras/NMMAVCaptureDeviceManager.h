@@ -34,7 +34,7 @@ private:
     // The rest belongs to the queue.
     struct SoundInput {
         Ref<SoundCaptureDevice> device;
-        Token rateObservation, channelsObservation;
+        std::vector<Token> observations;
     };
     std::shared_ptr<Cameras> cameras_;
     std::shared_ptr<AudioDevices> sound_;

@@ -12,6 +12,8 @@ void SoundCaptureDevice::updateCaptureDevice(const AudioDeviceInfo& info) {
     sampleRate_ = info.sampleRate;
     channels_ = info.inputChannels;
     if (displayName() != info.name) displayName = info.name;
+    const QString found = info.isSilenced ? info.name + " is muted in the desktop's settings" : QString();
+    if (obstacle() != found) obstacle = found;
 }
 
 bool SoundCaptureDevice::isBuiltIn(const AudioDeviceInfo& info) {

@@ -10,7 +10,7 @@ namespace vela {
 class SoundCaptureDevice : public NMMCaptureDevice {
 public:
     explicit SoundCaptureDevice(const AudioDeviceInfo& info);
-    // Takes over a new name, rate or number of channels.
+    // Takes over what has changed.
     void updateCaptureDevice(const AudioDeviceInfo& info);
 
     // Whether the device hears what an output plays.

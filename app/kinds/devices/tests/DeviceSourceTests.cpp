@@ -73,6 +73,10 @@ TEST_F(DeviceSources, EachSaysWhatItsDeviceLacksAndTakesItBack) {
     EXPECT_TRUE(says(source, "mic is not connected"));
     plugMicrophone("mic");
     EXPECT_TRUE(says(source, ""));
+    sound->plugIn({.uid = "mic", .name = "mic", .inputChannels = 2, .sampleRate = 48000, .isSilenced = true});
+    EXPECT_TRUE(says(source, "mic is muted in the desktop's settings"));
+    plugMicrophone("mic");
+    EXPECT_TRUE(says(source, ""));
 
     const QVariantMap interface {
         {"uniqueID", "usb-1"}, { "name", "Interface" }

@@ -170,7 +170,8 @@ void HYFileWriterOutputDestination::changeEstimation(HYRecordSettings::Estimatio
 
 void HYFileWriterOutputDestination::estimatedTimeRemainingChanged(const MediaTime& estimate) {
     if (!estimate.isNumeric()) return;
-    const auto levelAt = [](double seconds) {
+    const auto levelAt = [this](double seconds) {
+        if (seconds <= 0 && !isLive()) return Plenty; // a full disk is told of by the settings
         return seconds < 600 ? UnderTenMinutes : seconds < 1800 ? UnderThirtyMinutes : Plenty;
     };
     // While it records the estimate goes up and down: what was told ends only when there is clearly more room.

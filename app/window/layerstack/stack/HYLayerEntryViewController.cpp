@@ -233,8 +233,8 @@ void HYLayerEntryViewController::followLiveState() {
 void HYLayerEntryViewController::updateTrouble() {
     const auto show = layer->document();
     const auto troubles = show ? show->attachment<ShowTroubles>() : nullptr;
-    const QStringList told = troubles ? troubles->ofLayers().value(layer->identifier()) : QStringList();
-    troubleSign_->setToolTip(told.join(u'\n'));
+    const NamedTroubles told = troubles ? troubles->ofLayers().value(layer->identifier()) : NamedTroubles();
+    troubleSign_->setToolTip(told.toolTip());
     troubleSign_->setVisible(!told.isEmpty());
 }
 

@@ -49,7 +49,7 @@ void TroubleRows::setTroubles(const QList<Trouble>& troubles) {
         const Trouble trouble = shown_.value(index);
         const bool isError = trouble.weight == Trouble::Weight::Error;
         view->setMessage(isError ? WarningRow::Kind::Error : WarningRow::Kind::Warning, trouble.text, trouble.advice);
-        view->setCanBeAcknowledged(record_ && isError && trouble.kind != Trouble::Kind::State);
+        view->setCanBeAcknowledged(record_ && trouble.kind != Trouble::Kind::State);
         remedy->setTitle(trouble.remedy);
         remedy->setVisible(!trouble.remedy.isEmpty());
     }
