@@ -142,7 +142,7 @@ Result<CardCoder::Coded> CardCoder::encode(const AVFrame& picture, bool isKeyFra
 
 // Not all drivers tell the parameter sets when they are opened, but each key frame begins with them.
 CardCoder::Coded CardCoder::codedFrom(const AVPacket& packet) {
-    enum Part { ParameterSets = 7, PictureParameters = 8, Delimiter = 9 };
+    enum Part { LastOfPicture = 5, ParameterSets = 7, PictureParameters = 8, Delimiter = 9 };
     Coded coded{.isKeyFrame = (packet.flags & AV_PKT_FLAG_KEY) != 0,
                 .stream = QByteArray(reinterpret_cast<const char*>(packet.data), packet.size)};
     const QByteArray parts = withLengths(packet.data, size_t(packet.size));
@@ -150,6 +150,7 @@ CardCoder::Coded CardCoder::codedFrom(const AVPacket& packet) {
     for (qsizetype at = 0; at + 4 < parts.size();) {
         const qsizetype size = qFromBigEndian<quint32>(parts.constData() + at);
         const int kind = parts[at + 4] & 31;
+        if (kind <= LastOfPicture) coded.pictureSize += size;
         if (kind == ParameterSets || kind == PictureParameters)
             parameterSets += QByteArray("\0\0\0\1", 4) + parts.mid(at + 4, size);
         else if (kind != Delimiter)

@@ -24,6 +24,7 @@ public:
         bool isKeyFrame = false;
         QByteArray stream;                // as it came, parted by start codes
         QByteArray configuration, sample; // for containers; the former when it is a new one
+        qsizetype pictureSize = 0;        // without what stands before it, and what only fills the line
     };
     // `picture` is NV12 of the stream's size. The card has a fixed data rate and begins anew for another one: with the
     // next key frame, or at once when much less is wanted.

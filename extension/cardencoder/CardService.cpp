@@ -18,21 +18,10 @@ namespace vela {
 
 namespace {
 
-constexpr int trialPictures = 24;
+constexpr int trialPictures = 24, decodedOnAir = 4; // the latter from each key frame on
 
 Error wrongPictures() {
     return mediaError(QStringLiteral("makes wrong pictures"));
-}
-
-// Whether the processor makes of the stream what it was made from.
-bool areRight(const std::vector<QByteArray>& packets, const std::vector<DistantView>& originals) {
-    PictureDecoder decoder;
-    PictureDecoder::Pictures pictures;
-    for (const QByteArray& packet : packets) std::ranges::move(decoder.decode(packet, 0), std::back_inserter(pictures));
-    std::ranges::move(decoder.finish(), std::back_inserter(pictures));
-    return std::ranges::equal(pictures, originals, [](const auto& picture, const DistantView& original) {
-        return areAlike(distantView(*picture), original);
-    });
 }
 
 class Service {
@@ -51,7 +40,7 @@ private:
     uint8_t* const memory_;
     CardMemory layout_;
     LibavPtr<AVFrame> picture_; // around what lies in the memory
-    StreamWatch watch_;
+    StreamWatch watch_{decodedOnAir};
 };
 
 Result<void> Service::open(const CardRequest& stream) {
@@ -85,28 +74,23 @@ void Service::drawKnownPicture(int number) const {
 // others may have waited for the processors.
 Result<double> Service::tryOut(const CardRequest& stream) {
     TRY(open(stream));
-    std::vector<QByteArray> packets;
-    std::vector<DistantView> originals;
+    StreamWatch watch(trialPictures);
     double shortest = INFINITY;
     for (int i = 0; i < trialPictures; ++i) {
         drawKnownPicture(i);
         const double begin = hostSeconds();
         TRY(auto coded, coder_.encode(*picture_, i == 0, i < trialPictures / 2 ? stream.bitRate : stream.bitRate / 2));
         shortest = std::min(shortest, hostSeconds() - begin);
-        packets.push_back(coded.stream);
-        originals.push_back(distantView(*picture_));
+        if (!watch.isRight(coded, distantView(*picture_))) return wrongPictures();
     }
-    if (!areRight(packets, originals)) return wrongPictures();
     return shortest;
 }
 
-// A wrong key frame never leaves. The other pictures are looked at a little later.
 Result<CardCoder::Coded> Service::encode(const CardRequest& request) {
-    if (watch_.hasSeenWrongPictures()) return wrongPictures();
-    TRY(auto coded, coder_.encode(*picture_, request.isKeyFrame, request.bitRate));
     const DistantView original = distantView(*picture_);
-    if (coded.isKeyFrame && !areRight({coded.stream}, {original})) return wrongPictures();
-    watch_.add(coded.stream, coded.isKeyFrame, original);
+    const bool isKeyFrame = watch_.wantsKeyFrame(original) || request.isKeyFrame;
+    TRY(auto coded, coder_.encode(*picture_, isKeyFrame, request.bitRate));
+    if (!watch_.isRight(coded, original)) return wrongPictures();
     return coded;
 }
 

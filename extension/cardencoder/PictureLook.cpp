@@ -1,9 +1,9 @@
 #include "extension/cardencoder/PictureLook.h"
 
-#include <QByteArray>
+#include <cstdlib>
 
 extern "C" {
-#include <libavcodec/avcodec.h>
+#include <libavutil/frame.h>
 }
 
 namespace vela {
@@ -29,39 +29,6 @@ struct Plane {
 
 } // namespace
 
-PictureDecoder::PictureDecoder() : packet_(av_packet_alloc()) {
-    const AVCodec* codec = avcodec_find_decoder(AV_CODEC_ID_H264);
-    context_.reset(avcodec_alloc_context3(codec));
-    if (!context_) return;
-    context_->thread_count = 1;
-    if (avcodec_open2(context_.get(), codec, nullptr) < 0) context_.reset();
-}
-
-PictureDecoder::Pictures PictureDecoder::decode(const QByteArray& packet, int64_t number) {
-    if (!context_ || !packet_ || av_new_packet(packet_.get(), int(packet.size())) < 0) return {};
-    std::copy(packet.begin(), packet.end(), packet_->data);
-    packet_->pts = number;
-    avcodec_send_packet(context_.get(), packet_.get());
-    av_packet_unref(packet_.get());
-    return takePictures();
-}
-
-PictureDecoder::Pictures PictureDecoder::finish() {
-    if (context_) avcodec_send_packet(context_.get(), nullptr);
-    return takePictures();
-}
-
-PictureDecoder::Pictures PictureDecoder::takePictures() {
-    Pictures pictures;
-    while (context_) {
-        LibavPtr<AVFrame> picture(av_frame_alloc());
-        if (!picture || avcodec_receive_frame(context_.get(), picture.get()) < 0) break;
-        if (picture->format == AV_PIX_FMT_YUV420P || picture->format == AV_PIX_FMT_YUVJ420P)
-            pictures.push_back(std::move(picture));
-    }
-    return pictures;
-}
-
 DistantView distantView(const AVFrame& picture) {
     const bool hasPairs = picture.format == AV_PIX_FMT_NV12; // of colours, in one plane
     const int width = picture.width / 2, height = picture.height / 2, step = hasPairs ? 2 : 1;
@@ -76,8 +43,7 @@ DistantView distantView(const AVFrame& picture) {
     return view;
 }
 
-bool areAlike(const DistantView& one, const DistantView& other) {
-    constexpr int tolerance = 24, mostDifferent = 8;
+bool areAlike(const DistantView& one, const DistantView& other, int tolerance, int mostDifferent) {
     int different = 0;
     for (size_t i = 0; i < one.size(); ++i) different += std::abs(one[i] - other[i]) > tolerance;
     return different <= mostDifferent;

@@ -1,40 +1,35 @@
 #pragma once
 
+#include "extension/cardencoder/CardCoder.h"
 #include "extension/cardencoder/PictureLook.h"
 
-#include <QByteArray>
-#include <atomic>
-#include <condition_variable>
 #include <deque>
-#include <mutex>
-#include <thread>
 
 namespace vela {
 
-// Compares a stream with what it was made from, on a thread that goes behind others. Where it can't keep up, it goes on
-// with the next key frame.
+// Sees to it that a card's stream shows what it was made from. Decoding all of it would cost a good part of what the
+// card saves, so only the first pictures from each key frame on are decoded, and the others are judged by their size:
+// those of a card that has gone blind are all but empty, although something moves.
 class StreamWatch {
 public:
-    StreamWatch();
-    ~StreamWatch();
-    void add(const QByteArray& packet, bool isKeyFrame, const DistantView& original);
-    // Whether several pictures in a row were wrong.
-    bool hasSeenWrongPictures() const { return wrongInRow_ == mostInRow; }
+    explicit StreamWatch(int decoded); // pictures from each key frame on
+
+    // Whether that picture had better be a key frame, to settle a doubt. A low data rate raises it as well, so there is
+    // at most one such between two others.
+    bool wantsKeyFrame(const DistantView& original);
+    // False when a key frame is wrong, or several pictures in a row: one may be coarse after a cut.
+    bool isRight(const CardCoder::Coded& coded, const DistantView& original);
 
 private:
-    static constexpr int mostInRow = 3; // one may be coarse after a cut
-    struct Packet {
-        QByteArray bytes;
-        DistantView original;
-    };
-    void run();
+    const int decoded_;
+    LibavPtr<AVCodecContext> decoder_;
+    LibavPtr<AVPacket> packet_;
+    LibavPtr<AVFrame> picture_;
+    std::deque<DistantView> inside_; // originals of the pictures in the decoder
+    int toDecode_ = 0, wrongInRow_ = 0;
 
-    std::atomic<int> wrongInRow_ = 0;
-    std::mutex mutex_; // guards the next two
-    std::deque<Packet> waiting_;
-    bool isEnding_ = false;
-    std::condition_variable changed_;
-    std::thread thread_;
+    DistantView lastChange_{}; // the original of the last picture that was not empty
+    int emptyInRow_ = 0, keyFramesToWait_ = 0;
 };
 
 } // namespace vela

@@ -3,6 +3,7 @@
 #include "platform/data/UserDefaults.h"
 #include "platform/threads/Log.h"
 
+#include <QDate>
 #include <QFile>
 
 namespace vela {
@@ -10,35 +11,58 @@ namespace vela {
 namespace {
 
 const QString answersKey = QStringLiteral("GraphicsCardEncoders"), passed = QStringLiteral("passed"),
-              tooSlow = QStringLiteral("was too slow, perhaps as it had other work");
+              tooSlow = QStringLiteral("was too slow, perhaps as it had other work"),
+              lastFailure = QStringLiteral("last failure");
 constexpr Seconds patienceWithDrivers(5), patienceWithTrial(20);
-
-QString sizeOf(const CardRequest& stream) {
-    return QStringLiteral("%1 × %2").arg(stream.width).arg(stream.height);
-}
+constexpr int daysLeftAlone = 30;
 
 QVariantMap allAnswers() {
     return UserDefaults::standard().value(answersKey).toMap();
 }
 
-QString answerFor(const QString& card, const CardRequest& stream) {
-    return allAnswers()[card].toMap()[sizeOf(stream)].toString();
+// What a card is asked for, with all that may make it fail.
+QString kindOf(const CardRequest& stream) {
+    return QStringLiteral("%1 × %2 at %3/s, %4%5 kbit/s, key frames every %6 s, profile %7, level %8")
+        .arg(stream.width)
+        .arg(stream.height)
+        .arg(stream.frameRate)
+        .arg(stream.isConstantRate ? "always " : "")
+        .arg(stream.bitRate / 1000)
+        .arg(stream.keyFrameInterval)
+        .arg(stream.profile)
+        .arg(stream.level / 10.);
 }
 
-void setAnswer(const QString& card, const CardRequest& stream, const QString& answer) {
+void setAnswers(const QString& card, const std::function<void(QVariantMap& ofCard)>& edit) {
     UserDefaults::standard().updateValue(answersKey, [&](const QVariant& stored) {
         QVariantMap answers = stored.toMap(), ofCard = answers[card].toMap();
-        ofCard[sizeOf(stream)] = answer;
+        edit(ofCard);
         answers[card] = ofCard;
         return answers;
     });
 }
 
-// Another one after the machine was started anew.
+QString failureNow(const QString& what) {
+    return QDate::currentDate().toString(Qt::ISODate) + QStringLiteral(": ") + what;
+}
+
+// Another text after the machine was started anew.
 QString beingChecked() {
     QFile file(QStringLiteral("/proc/sys/kernel/random/boot_id"));
     return QStringLiteral("being checked since start ") +
            (file.open(QFile::ReadOnly) ? QString::fromLatin1(file.readAll().trimmed()) : QString());
+}
+
+// A card that has failed on air would do so again, whatever it makes of known pictures. So would one whose driver has
+// stopped the machine; a program that ended during a check tells nothing.
+bool isLeftAlone(const QVariantMap& answers) {
+    const QString failure = answers[lastFailure].toString();
+    const auto day = QDate::fromString(failure.section(u':', 0, 0), Qt::ISODate);
+    return day.isValid() && day.daysTo(QDate::currentDate()) < daysLeftAlone && !failure.endsWith(beingChecked());
+}
+
+bool isTrusted(const QVariantMap& answers, const CardRequest& stream) {
+    return answers[kindOf(stream)] == passed && !isLeftAlone(answers);
 }
 
 CardRequest asKind(CardRequest request, CardRequest::Kind kind) {
@@ -72,34 +96,39 @@ CardRequest requestLike(const VideoEncoder& processors, const VideoEncoderSettin
             .isConstantRate = settings.constantBitRate > 0};
 }
 
-void checkCards(QSize size, const VideoEncoderSettings& settings) {
+void checkCards(QSize size, VideoEncoderSettings settings) {
+    settings.lowDelay = true; // as streams have it
     const auto processors = VideoEncoder::create(fourCharCode("avc1"), size, settings);
     if (!processors) return;
     const CardRequest stream = requestLike(**processors, settings);
     withEachCard(stream, [&](const auto& process, const QString& card) {
-        // A program that ended meanwhile tells nothing; a machine that did may have been stopped by the driver.
-        const QString answer = answerFor(card, stream);
-        if (!answer.isEmpty() && answer != beingChecked() && answer != tooSlow) return answer == passed;
-        setAnswer(card, stream, beingChecked());
+        const QVariantMap known = allAnswers()[card].toMap();
+        const QString before = known[kindOf(stream)].toString();
+        if (isLeftAlone(known)) return false;
+        if (!before.isEmpty() && before != tooSlow) return before == passed;
+        setAnswers(card, [](QVariantMap& answers) { answers[lastFailure] = failureNow(beingChecked()); });
         UserDefaults::standard().synchronize();
         const auto result = process->ask(asKind(stream, CardRequest::Try), patienceWithTrial);
         const bool isFast = result && result->bytes.toDouble() * stream.frameRate < 1;
-        setAnswer(card, stream, isFast ? passed : result ? tooSlow : result.error().localizedDescription());
-        velaLog(LogStreaming, 3,
-                QStringLiteral("Encoder of %1 at %2: %3").arg(card, sizeOf(stream), answerFor(card, stream)));
+        const QString answer = isFast ? passed : result ? tooSlow : result.error().localizedDescription();
+        setAnswers(card, [&](QVariantMap& answers) {
+            answers.remove(lastFailure);
+            answers[kindOf(stream)] = answer;
+        });
+        velaLog(LogStreaming, 3, QStringLiteral("Encoder of %1, %2: %3").arg(card, kindOf(stream), answer));
         return isFast;
     });
 }
 
-OpenCard openCheckedCard(CardRequest stream) {
+OpenCard openCheckedCard(const CardRequest& stream) {
     OpenCard open;
-    const QVariantMap answers = allAnswers();
-    if (std::ranges::none_of(answers, [&](const QVariant& card) { return card.toMap()[sizeOf(stream)] == passed; }))
+    if (std::ranges::none_of(allAnswers(), [&](const QVariant& card) { return isTrusted(card.toMap(), stream); }))
         return open;
     withEachCard(stream, [&](auto& process, const QString& card) {
-        if (answerFor(card, stream) != passed) return false;
+        if (!isTrusted(allAnswers()[card].toMap(), stream)) return false;
         if (const auto opened = process->ask(asKind(stream, CardRequest::Open), patienceWithDrivers); !opened) {
-            forgetCard(card);
+            velaLog(LogStreaming, 2, // perhaps it has no room for one more
+                    QStringLiteral("The encoder of %1 %2").arg(card, opened.error().localizedDescription()));
             return false;
         }
         open = {std::move(process), card};
@@ -108,21 +137,17 @@ OpenCard openCheckedCard(CardRequest stream) {
     return open;
 }
 
-void forgetCard(const QString& name) {
-    UserDefaults::standard().updateValue(answersKey, [&](const QVariant& stored) {
-        QVariantMap answers = stored.toMap();
-        answers.remove(name);
-        return answers;
-    });
+void distrustCard(const QString& name, const QString& failure) {
+    setAnswers(name, [&](QVariantMap& answers) { answers = {{lastFailure, failureNow(failure)}}; });
 }
 
 QStringList reportOnCards() {
     QStringList lines;
     const QVariantMap answers = allAnswers();
     for (auto card = answers.begin(); card != answers.end(); ++card) {
-        const QVariantMap sizes = card->toMap();
-        for (auto size = sizes.begin(); size != sizes.end(); ++size)
-            lines += QStringLiteral("%1, %2: %3").arg(card.key(), size.key(), size->toString());
+        const QVariantMap ofCard = card->toMap();
+        for (auto answer = ofCard.begin(); answer != ofCard.end(); ++answer)
+            lines += QStringLiteral("%1, %2: %3").arg(card.key(), answer.key(), answer->toString());
     }
     return lines;
 }

@@ -39,10 +39,11 @@ public:
         if (card_.process) {
             auto coded = encodeOnCard(*picture, forceKeyFrame);
             if (coded) return std::vector{*coded};
+            const QString failure = coded.error().localizedDescription();
             velaLog(LogStreaming, 2,
                     QStringLiteral("The processor goes on with the stream, as the encoder of %1 %2")
-                        .arg(card_.name, coded.error().localizedDescription()));
-            forgetCard(card_.name);
+                        .arg(card_.name, failure));
+            distrustCard(card_.name, failure);
             card_ = {};
         }
         return processors_->encode(picture, forceKeyFrame);

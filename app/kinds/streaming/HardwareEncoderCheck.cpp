@@ -18,7 +18,8 @@ constexpr Seconds betweenLooks(3);
 // Has the graphics cards checked for each kind of stream that a show is set up for, while nothing is on air.
 void checkForStreams() {
     static const Queue queue(QStringLiteral("HardwareEncoders"), Queue::Serial, Queue::Quality::Utility);
-    static QStringList checked;
+    using Kind = std::tuple<QSize, int64_t, int64_t, double, double, QString>;
+    static std::vector<Kind> checked;
     static std::atomic<bool> isChecking = false; // one at a time: a show may be on air before the next begins
     const auto& controller = HYDocumentController::sharedDocumentController();
     if (isChecking || isHardwareEncoderDisabled() || !controller.isOffAir()) return;
@@ -27,14 +28,15 @@ void checkForStreams() {
             const auto stream = std::dynamic_pointer_cast<HYStreamWriterOutputDestination>(output);
             const auto service = stream ? stream->streamSettings()->selectedStreamingService() : nullptr;
             if (!service) continue;
-            const auto video = service->streamAdvancedSettings()->videoDataSettings();
-            const QString kind =
-                QStringLiteral("%1 × %2").arg(video->encodedSize().width()).arg(video->encodedSize().height());
-            if (checked.contains(kind)) continue;
-            checked += kind;
             const auto writer = NMMORTMPWriter::create(QUrl(QStringLiteral("rtmp://localhost/none/none")));
             if (!writer) return;
-            video->configureWriter(**writer);
+            service->streamAdvancedSettings()->videoDataSettings()->configureWriter(**writer);
+            const VideoEncoderSettings& video = (*writer)->videoEncoderSettings();
+            const Kind kind((*writer)->videoFormatDescription()->dimensions, video.averageBitRate,
+                            video.constantBitRate, video.maxKeyFrameIntervalDuration, video.expectedFrameRate,
+                            video.profileLevel);
+            if (std::ranges::find(checked, kind) != checked.end()) continue;
+            checked.push_back(kind);
             isChecking = true;
             return queue.async([writer = *writer] {
                 writer->checkHardwareEncoder();

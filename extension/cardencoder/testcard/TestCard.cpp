@@ -62,7 +62,7 @@ Card& card() {
     return one;
 }
 
-// "refuses", "hangs", "dies" or "green"; empty: none.
+// "full", "refuses", "hangs", "dies" or "green"; empty: none.
 std::string faultNow() {
     const char* path = getenv("VELA_TEST_CARD");
     std::string fault;
@@ -249,7 +249,7 @@ VAStatus drop(VADriverContextP, unsigned id) {
 
 VAStatus makeContext(VADriverContextP, VAConfigID, int, int, int, VASurfaceID*, int, VAContextID* context) {
     *context = 1;
-    return VA_STATUS_SUCCESS;
+    return faultNow() == "full" ? VA_STATUS_ERROR_ALLOCATION_FAILED : VA_STATUS_SUCCESS;
 }
 
 VAStatus beginPicture(VADriverContextP, VAContextID, VASurfaceID surface) {

@@ -7,6 +7,8 @@
 #include "platform/data/UserDefaults.h"
 #include "platform/testing/VirtualDesktop.h"
 
+#include <QDate>
+
 using namespace vela;
 
 namespace {
@@ -65,6 +67,10 @@ PixelBufferRef pictureAt(int number) {
     return picture;
 }
 
+OpenCard open(const VideoEncoderSettings& settings) {
+    return openCheckedCard(requestLike(**VideoEncoder::create(fourCharCode("avc1"), size, settings), settings));
+}
+
 } // namespace
 
 TEST_F(GraphicsCard, IsTrustedWhenItsPicturesAreRight) {
@@ -78,14 +84,59 @@ TEST_F(GraphicsCard, IsTrustedWhenItsPicturesAreRight) {
         setFault(fault);
         checkCards(size, settings());
         ASSERT_EQ(reportOnCards().size(), 1);
-        EXPECT_TRUE(reportOnCards()[0].contains("velaCast's test card 1.0, 640 × 360: " + QString(answer)))
+        EXPECT_TRUE(
+            reportOnCards()[0].startsWith("h264_vaapi, velaCast's test card 1.0, 640 × 360 at 30/s, 1500 kbit/s"))
             << qPrintable(reportOnCards()[0]);
+        EXPECT_TRUE(reportOnCards()[0].contains(": " + QString(answer))) << qPrintable(reportOnCards()[0]);
         setFault("");
         checkCards(size, settings()); // the answer stays
         EXPECT_TRUE(reportOnCards()[0].contains(answer));
-        const auto processors = VideoEncoder::create(fourCharCode("avc1"), size, settings());
-        EXPECT_EQ(openCheckedCard(requestLike(**processors, settings())).process != nullptr, !*fault);
+        EXPECT_EQ(open(settings()).process != nullptr, !*fault);
     }
+}
+
+TEST_F(GraphicsCard, IsTrustedOnlyWithWhatItWasTriedWith) {
+    setFault("");
+    checkCards(size, settings());
+    setFault("refuses");
+    auto quicker = settings(), other = settings();
+    quicker.expectedFrameRate = 60;
+    other.profileLevel = "H264_Main_AutoLevel";
+    EXPECT_FALSE(open(quicker).process);
+    checkCards(size, other);
+    EXPECT_FALSE(open(other).process);
+    EXPECT_TRUE(open(settings()).process) << "The profile that was refused counts against this one";
+}
+
+TEST_F(GraphicsCard, WithoutRoomForOneMoreIsStillTrusted) {
+    setFault("");
+    checkCards(size, settings());
+    setFault("full");
+    EXPECT_FALSE((*createStreamEncoder(size, settings()))->isHardwareAccelerated());
+    setFault("");
+    EXPECT_TRUE((*createStreamEncoder(size, settings()))->isHardwareAccelerated());
+}
+
+TEST_F(GraphicsCard, IsLeftAloneForAMonthAfterAFailureOnAir) {
+    setFault("");
+    checkCards(size, settings());
+    distrustCard("h264_vaapi, velaCast's test card 1.0", "does not answer");
+    checkCards(size, settings());
+    EXPECT_FALSE(open(settings()).process);
+    EXPECT_EQ(reportOnCards().size(), 1);
+
+    auto& defaults = UserDefaults::standard();
+    const auto failedBefore = [&](int days) {
+        defaults.updateValue("GraphicsCardEncoders", [&](const QVariant&) {
+            const QString day = QDate::currentDate().addDays(-days).toString(Qt::ISODate);
+            return QVariantMap{
+                {"h264_vaapi, velaCast's test card 1.0", QVariantMap{{"last failure", day + ": does not answer"}}}};
+        });
+        checkCards(size, settings());
+        return !open(settings()).process;
+    };
+    EXPECT_TRUE(failedBefore(29));
+    EXPECT_FALSE(failedBefore(30));
 }
 
 // A new rate waits for the next key frame, unless much less is wanted.
@@ -98,8 +149,12 @@ TEST_F(GraphicsCard, FollowsTheDataRate) {
     QList<int> keyFrames;
     double bits = 0;
     for (int i = 0; i < 160; ++i) {
-        if (i == 40) EXPECT_TRUE((*encoder)->setAverageBitRate(1'200'000));
-        if (i == 70) EXPECT_TRUE((*encoder)->setAverageBitRate(400'000));
+        if (i == 40) {
+            EXPECT_TRUE((*encoder)->setAverageBitRate(1'200'000));
+        }
+        if (i == 70) {
+            EXPECT_TRUE((*encoder)->setAverageBitRate(400'000));
+        }
         const auto samples =
             (*encoder)->encode(SampleBuffer::video(Feed::noise(small, uint32_t(i)), {{1, 30}, {i, 30}}));
         ASSERT_TRUE(samples && samples->size() == 1);
