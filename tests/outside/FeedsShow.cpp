@@ -18,7 +18,7 @@ struct FeedsShow : DocumentTest {
         qputenv("XDG_DATA_HOME", QDir::current().filePath("home/.local/share").toUtf8());
         qputenv("XDG_CONFIG_HOME", QDir::current().filePath("home/.config").toUtf8());
     }
-    template <typename Kind> Ref<Kind> add(const char* name) {
+    template <typename Kind> Ref<Kind> add(const QString& name) {
         const auto source = make<Kind>(show);
         source->setupAsNewSource();
         source->setName(name);
@@ -37,9 +37,11 @@ TEST_F(FeedsShow, IsStored) {
     listener->updateWithAPIData({{"connection-mode", "listener"}, {"port", 9002}});
     for (const auto& srt : {caller, listener}) srt->passphrase = QStringLiteral("a-long-s3cret");
     add<HYRTSPSource>("Camera")->rtspURL = qEnvironmentVariable("FEEDS_CAMERA");
-    const auto program = add<HYFFmpegSource>("Program");
-    program->ffmpegArguments = qEnvironmentVariable("FEEDS_ARGUMENTS");
-    program->agree();
+    for (const QString& line : qEnvironmentVariable("FEEDS_ARGUMENTS").split('\n')) { // each begins with a name
+        const auto program = add<HYFFmpegSource>(line.section('|', 0, 0));
+        program->ffmpegArguments = line.section('|', 1);
+        program->agree();
+    }
     UserDefaults::standard().setValue("HYHTTPServerEnabled", true);
     ASSERT_TRUE(storeShow(show, QUrl::fromLocalFile(QDir::current().filePath("Feeds.hyshow")), HYDocument::SaveAs));
 }

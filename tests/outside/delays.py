@@ -1,30 +1,54 @@
 # How old the pictures of each kind of feed are when the program shows them, beside those that ffplay shows when it is
 # started for low delay. For `trials/delays`, which has made the folder and the show.
-import json, os, signal, statistics, subprocess, sys, time
+import http.server, json, os, signal, statistics, subprocess, sys, threading, time
 
 from numbered import ask, layer_with
 
 BIN, WIDTH, HEIGHT, BITS = os.environ["VELA_BIN"], 320, 180, 24
 SECONDS, MOST = 12, 0.3
 SECRET = "passphrase=a-long-s3cret"
+LOSSY = "-c:v libx264 -preset ultrafast -tune zerolatency -g 30 -c:a aac"
 
 
-def sender(output):
-    """A live encoder whose pictures tell the host's clock in milliseconds, and below it its complement."""
+def sender(output, **options):
+    """A live encoder whose pictures tell the host's clock in milliseconds, and below it its complement. One whose output
+    nobody else takes begins anew when it ends."""
     clock = f"""
 import sys, time
-begin, n = time.monotonic(), 0
+next = time.monotonic()
 while True:
     now = int(time.monotonic() * 1000)
     rows = [bytes((16, 235)[(now >> (x * {BITS} // {WIDTH}) & 1) ^ below] for x in range({WIDTH})) for below in (0, 1)]
     sys.stdout.buffer.write(rows[0] * {HEIGHT // 2} + rows[1] * {HEIGHT // 2} + b'\\x80' * {WIDTH * HEIGHT // 2})
     sys.stdout.buffer.flush()
-    n += 1
-    time.sleep(max(0, begin + n / 30 - time.monotonic()))"""
-    command = (f"exec ffmpeg -nostdin -v error -f rawvideo -pix_fmt yuv420p -s {WIDTH}x{HEIGHT} -r 30 -i - -f lavfi -re -i "
-               f"sine=r=48000 -c:v libx264 -preset ultrafast -tune zerolatency -g 30 -c:a aac {output}")
-    return subprocess.Popen(["sh", "-c", f"python3 -c \"$0\" | ({command})", clock], start_new_session=True,
-                            stdout=open("senders.log", "a"), stderr=subprocess.STDOUT)
+    next = max(next + 1 / 30, time.monotonic() - 0.1)
+    time.sleep(max(0, next - time.monotonic()))"""
+    command = (f"ffmpeg -nostdin -v error -f rawvideo -pix_fmt yuv420p -s {WIDTH}x{HEIGHT} -r 30 -i - -f lavfi -re -i "
+               f"sine=r=48000 {output}")
+    again = "" if options else "while sleep 0.2; do "
+    return subprocess.Popen(["sh", "-c", f"{again}python3 -c \"$0\" 2>/dev/null | {command}{again and '; done'}", clock],
+                            start_new_session=True, stderr=open("senders.log", "a"), **(options or {"stdout": subprocess.DEVNULL}))
+
+
+class Web(http.server.SimpleHTTPRequestHandler):
+    """Has the pieces of HLS in its folder, and makes other feeds for whoever asks."""
+    def do_GET(self):
+        if not (output := LIVE.get(self.path)):
+            return super().do_GET()
+        self.send_response(200)
+        self.end_headers()
+        live = sender(output, stdout=self.connection.fileno())
+        live.wait()
+
+    def log_message(self, *_):
+        pass
+
+
+def await_piece():
+    pieces = lambda: open("live.m3u8").read().count(".ts") if os.path.exists("live.m3u8") else 0
+    before = pieces()
+    while pieces() <= before:
+        time.sleep(0.01)
 
 
 def age(picture, taken):
@@ -44,8 +68,8 @@ def told(name, begin, seen):
     return statistics.median(each for _, each in seen[:5]), later
 
 
-def in_program(source):
-    layer = layer_with(source)
+def in_program(name):
+    layer = layer_with(next(each for each in json.loads(ask("sources"))["data"] if each["attributes"]["name"] == name))
     ask(layer + "/setLive")
     begin, seen = time.monotonic(), []
     while not seen or time.monotonic() < seen[0][0] + SECONDS:
@@ -57,7 +81,7 @@ def in_program(source):
             seen.append((taken, found))
         if time.monotonic() > begin + 60:
             break
-    ask(layer + "/setOff")
+    ask(layer, method="DELETE")  # or the preview keeps the port
     return told("the program", begin, seen)
 
 
@@ -78,28 +102,48 @@ def in_player(arguments):
     return told("ffplay", begin, seen)
 
 
-CAMERA = ("-map 0 -f rtp 'rtp://127.0.0.1:9010' -map 1 -c:a pcm_mulaw -ar 8000 -ac 1 -f rtp 'rtp://127.0.0.1:9012'")
-# The source in the show, what its sender is told, and what ffplay is. Listeners have their sender call them.
+CAMERA = f"{LOSSY} -map 0 -f rtp 'rtp://127.0.0.1:9010' -map 1 -c:a pcm_mulaw -ar 8000 -ac 1 -f rtp 'rtp://127.0.0.1:9012'"
+LOGIN = "rtsp://ada:s3cret@127.0.0.1:9003/camera"
+# What the web server has made.
+LIVE = {"/mjpeg": "-an -c:v mjpeg -q:v 3 -f mpjpeg -", "/ts": LOSSY + " -f mpegts -"}
+# What the source in the show is told, the sender's output, and what ffplay is told, when that is another.
 FEEDS = {
-    "RTSP": ("Camera", CAMERA, "-rtsp_transport tcp rtsp://ada:s3cret@127.0.0.1:9003/camera"),
-    "SRT": ("Caller", f"-f mpegts 'srt://127.0.0.1:9001?mode=listener&{SECRET}'", f"'srt://127.0.0.1:9001?{SECRET}'"),
-    "MPEG-TS through ffmpeg": ("Program", "-f mpegts 'udp://127.0.0.1:9004?pkt_size=1316'", "'udp://127.0.0.1:9004?reuse=1'")}
+    "Camera": (None, CAMERA, "-rtsp_transport tcp -i " + LOGIN),
+    "RTSP through ffmpeg": ("-rtsp_transport tcp -i " + LOGIN, CAMERA),
+    "Caller": (None, f"{LOSSY} -f mpegts 'srt://127.0.0.1:9001?mode=listener&{SECRET}'", f"-i 'srt://127.0.0.1:9001?{SECRET}'"),
+    "Listener": (None, f"{LOSSY} -f mpegts 'srt://127.0.0.1:9002?{SECRET}'",
+                    f"-i 'srt://127.0.0.1:9002?mode=listener&{SECRET}'"),
+    "UDP": ("-i udp://127.0.0.1:9004", LOSSY + " -f mpegts 'udp://127.0.0.1:9004?pkt_size=1316'"),
+    "RTP": ("-i rtp://127.0.0.1:9006", LOSSY + " -f rtp_mpegts rtp://127.0.0.1:9006"),
+    "RTP of pictures alone": ("-protocol_whitelist file,udp,rtp -i live.sdp",
+                              LOSSY + " -an -sdp_file live.sdp -f rtp rtp://127.0.0.1:9020"),
+    "RTMP from a server": ("-i rtmp://127.0.0.1:1935/live/x", LOSSY + " -f flv rtmp://127.0.0.1:1935/live/x"),
+    "RTMP as a server": ("-listen 1 -i rtmp://127.0.0.1:1936/live/x", LOSSY + " -f flv rtmp://127.0.0.1:1936/live/x"),
+    "MJPEG over HTTP": ("-i http://127.0.0.1:9080/mjpeg", None),
+    "MPEG-TS over HTTP": ("-i http://127.0.0.1:9080/ts", None),
+    "HLS": ("-i http://127.0.0.1:9080/live.m3u8", LOSSY + " -f hls -hls_time 1 -hls_list_size 0 live.m3u8",
+            "-live_start_index -1 -i http://127.0.0.1:9080/live.m3u8")}
 
-sources = {each["attributes"]["name"]: each for each in json.loads(ask("sources"))["data"]}
+if "sources" in sys.argv:
+    sys.exit(print("\n".join(f"{name}|{arguments}" for name, (arguments, *_) in FEEDS.items() if arguments)))
+threading.Thread(target=http.server.ThreadingHTTPServer(("127.0.0.1", 9080), Web).serve_forever, daemon=True).start()
 faults = []
-for name, (source, output, address) in FEEDS.items():
-    if os.environ.get("DELAYS_ONLY", name) != name:
+for name, (arguments, output, *player) in FEEDS.items():
+    if name not in os.environ.get("DELAYS_ONLY", name).split(","):
         continue
     print(name, flush=True)
     found = []
-    for look in (lambda: in_program(sources[source])), (lambda: in_player(address)):
+    for look in (lambda: in_program(name)), (lambda: in_player((player or [arguments])[0])):
         camera = subprocess.Popen([BIN + "/vela_rtsp_server", "9003", "9010"], stderr=subprocess.DEVNULL)
-        live = sender(output)
+        live = sender(output) if output else None
         time.sleep(2)
+        if name == "HLS":  # both begin when a piece has just come
+            await_piece()
         try:
             found.append(look())
         finally:
-            os.killpg(live.pid, signal.SIGKILL)
+            if live:
+                os.killpg(live.pid, signal.SIGKILL)
             camera.kill()
             camera.wait()
     faults += [name for ours, theirs in zip(*found) if ours > theirs + MOST][:1]

@@ -7,11 +7,12 @@ def show():
     return json.loads(ask("/api/v1/documents"))["data"][0]["links"]["self"]
 
 
-def ask(path, body=None):
+def ask(path, body=None, method=None):
     """A path that doesn't begin with a slash is one of the show."""
     data = json.dumps(body).encode() if body is not None else None
     whole = path if path.startswith("/") else f"{show()}/{path}"
-    with urllib.request.urlopen("http://127.0.0.1:8989" + whole, data, timeout=60) as answer:
+    request = urllib.request.Request("http://127.0.0.1:8989" + whole, data, method=method)
+    with urllib.request.urlopen(request, timeout=60) as answer:
         return answer.read()
 
 

@@ -10,6 +10,7 @@
 #include <QFileInfo>
 #include <QRegularExpression>
 #include <QStandardPaths>
+#include <QUrl>
 
 namespace vela {
 
@@ -45,13 +46,21 @@ struct Report {
     QByteArray text; // a line that has not ended
     bool comesInPieces = false;
     std::atomic<bool> isLive = false; // an input has no length, and is sent as it is made
+    std::atomic<bool> isTimed = true;
 };
 
+// Cameras that send bare pictures don't say when each was taken, and ffmpeg takes it that there are 25 in a second.
+bool tellsTimes(const QStringList& formats, const QString& protocol) {
+    const bool isBare = formats.contains("mjpeg") || formats.contains("h264") || formats.contains("hevc");
+    return !formats.contains("mpjpeg") && !(isBare && (protocol == u"tcp" || protocol == u"udp"));
+}
+
 void readLine(Report& report, const QString& line) {
-    static const QRegularExpression input("^Input #\\d+, ([^ ]*), from"), length("^ *Duration: ([^,]*)");
+    static const QRegularExpression input("^Input #\\d+, ([^ ]*), from '(?:(\\w+):)?"), length("^ *Duration: ([^,]*)");
     if (const auto match = input.match(line); match.hasMatch()) {
         const QStringList formats = match.captured(1).split(',');
         report.comesInPieces = formats.contains("hls") || formats.contains("dash") || formats.contains("lavfi");
+        report.isTimed = tellsTimes(formats, match.captured(2));
     } else if (const auto match = length.match(line); match.hasMatch() && !report.comesInPieces) {
         if (match.captured(1) == u"N/A" || match.captured(1) == u"00:00:00.00") report.isLive = true;
     }
@@ -80,12 +89,21 @@ QStringList deinterlacing(const QStringList& arguments) {
     return hasFilter ? QStringList() : QStringList{"-vf", "bwdif=mode=send_field:deint=interlaced"};
 }
 
+// For the first input, unless the user says otherwise. Else ffmpeg looks at a live stream for five seconds and more, in
+// case that another track follows, keeps a picture back for each of its threads, and begins HLS three pieces ago.
+QStringList lowDelay(const QStringList& arguments) {
+    const qsizetype input = arguments.indexOf("-i");
+    if (input < 0) return {};
+    QStringList options{"-analyzeduration", "1000000", "-threads", "2"};
+    if (QUrl(arguments.value(input + 1)).path().endsWith(".m3u8")) options += {"-live_start_index", "-1", "-thread_queue_size", "2048"};
+    return options;
+}
+
 Result<void> runProgram(NetworkSource::Run& run, const QString& program, const QString& text) {
     auto arguments = splitArguments(text);
     if (!arguments) return refusal("A quote is not closed.");
     *arguments += deinterlacing(*arguments);
-    // Else it looks at a live stream for five seconds and more, in case that another track follows.
-    if (arguments->contains("-i")) *arguments = QStringList{"-analyzeduration", "1000000"} + *arguments;
+    *arguments = lowDelay(*arguments) + *arguments;
     *arguments += {"-f",        "avi", "-pix_fmt", "bgra", "-vcodec", "rawvideo", "-acodec",
                    "pcm_s16le", "-ac", "2",        "-ar",  "48000",   "-"};
     const auto status = std::make_shared<std::promise<int>>();
@@ -106,6 +124,7 @@ Result<void> runProgram(NetworkSource::Run& run, const QString& program, const Q
         run.play({.format = "avi",
                   .read = [&](std::span<uint8_t> into) { return (*child)->read(into, Seconds(0.05)); },
                   .isStored = [report] { return !report->isLive; },
+                  .isTimed = [report]() -> bool { return report->isTimed; },
                   .patience = INFINITY}); // it may be listening for a sender
     if (!played || run.isStopped() || end.wait_for(std::chrono::seconds(1)) != std::future_status::ready) return played;
     const int result = end.get();

@@ -20,6 +20,8 @@ struct LiveStream {
     // For a sender that may be faster than real time: whether it has all in store, and can wait. What another hands
     // over at once in the beginning is old, and passed over up to the newest. Asked again and again.
     std::function<bool()> isStored;
+    // Whether the stream tells the times of its pictures, also asked again and again. Others belong to when they come.
+    std::function<bool()> isTimed = [] { return true; };
     // Seconds that it may take for the first sample. Afterwards five without one end it.
     double patience = 10;
     std::function<bool()> isCancelled;

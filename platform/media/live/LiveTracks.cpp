@@ -108,7 +108,9 @@ void LiveTracks::decode(Track& track, const AVPacket* packet) {
 double LiveTracks::timeOf(Track& track, const AVFrame& frame) {
     std::lock_guard lock(mutex_);
     double time = track.last ? *track.last + track.duration : latestTime_.value_or(0);
-    if (frame.best_effort_timestamp != AV_NOPTS_VALUE) {
+    if (&track == &video_ && !stream_.isTimed()) {
+        time = hostSeconds();
+    } else if (frame.best_effort_timestamp != AV_NOPTS_VALUE) {
         const double stamp = double(frame.best_effort_timestamp) * av_q2d(track.stream->time_base);
         const auto fits = [&](double shift) {
             return !latestTime_ ||

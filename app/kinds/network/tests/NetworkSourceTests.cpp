@@ -198,6 +198,21 @@ TEST_F(NetworkSources, FFmpegRunsOnceAllowedAndAtThePaceOfItsFilm) {
     EXPECT_EQ(after.putInto(bare), typed);
 }
 
+// Three seconds of them would take 24 at the rate that ffmpeg takes for granted.
+TEST_F(NetworkSources, PicturesWithoutTimesAreShownAsTheyCome) {
+    const QString address = QStringLiteral("tcp://127.0.0.1:%1").arg(port);
+    const auto camera =
+        keepSending("ffmpeg -v quiet -re -f lavfi -i testsrc2=s=320x180:r=200:d=3 -f mpjpeg " + address + "?listen=1");
+    const auto program = add<HYFFmpegSource>();
+    program->keepActive = true;
+    program->ffmpegArguments = "-i " + address;
+    program->agree();
+    ASSERT_TRUE(soon([&] { return audience->pictures > 0; }));
+    const double begin = hostSeconds();
+    ASSERT_TRUE(says("The stream has ended."));
+    EXPECT_LT(hostSeconds() - begin, 12);
+}
+
 // A minute of sound every 20 ms; each case says when a piece arrives.
 TEST(PlayoutClock, WaitsNoLongerThanTheStreamNeeds) {
     constexpr double margin = PlayoutClock::leastMargin;
