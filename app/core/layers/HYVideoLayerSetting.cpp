@@ -8,6 +8,7 @@
 #include "app/core/rendering/compositions/AccountInputs.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/show/Show.h"
+#include "app/core/sources/base/SourceInputs.h"
 #include "app/core/sources/repository/DocumentSources.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "libs/foundation/Strings.h"
@@ -93,7 +94,6 @@ Ref<HYVideoLayerSetting> HYVideoLayerSetting::copy() const {
     other->syncValuesFromRenderer(*this);
     for (const QString& key : ports().fileReferenceInputKeys)
         if (const auto file = fileReferenceForInputKey(key)) other->setFileReference(file, key);
-    other->unmadeSources_ = unmadeSources_();
     other->setConstantProtocolInputs();
     if (ownName_().isEmpty()) return other;
     QSet<QString> taken;
@@ -156,38 +156,17 @@ Ref<HYVideoLayerSetting> HYVideoLayerSetting::withDictionaryRepresentation(const
     return setting;
 }
 
+static HYProtocolRenderer::SourceLookup sourcesOf(const Ref<Show>& show) {
+    return [show](const QString& identifier) { return show->sourceRepository->sourceForIdentifier(identifier); };
+}
+
 void HYVideoLayerSetting::restoreSourcesAndFiles(const QVariantMap& dictionary) {
     const auto show = layer()->document();
-    const QVariantMap sources = dictionary["inputValuesOfSources"].toMap();
-    QVariantMap unmade;
-    for (const QString& key : ports().sourceInputKeys) {
-        const QString stored = sources[key].toString();
-        if (stored == HYVideoSourceInputKeyDefaultValue)
-            setSource(defaultSourceForInputKey(key), key);
-        else if (const auto source = show->sourceRepository->sourceForIdentifier(stored))
-            setSource(source, key);
-        else if (show->sourceRepository->loader.isUnmade(stored))
-            unmade.insert(key, stored);
-    }
-    unmadeSources_ = unmade;
-
+    restoreSources(*this, dictionary["inputValuesOfSources"].toMap(), sourcesOf(show));
     const QVariantMap files = dictionary["inputValuesOfFileReferences"].toMap();
     for (const QString& key : ports().fileReferenceInputKeys)
         if (const auto file = show->fileRepository->fileReferenceForIdentifier(files[key].toString()))
             setFileReference(file, key);
-}
-
-QVariantMap HYVideoLayerSetting::storedSources() const {
-    QVariantMap stored = unmadeSources_();
-    for (const QString& key : ports().sourceInputKeys) {
-        const auto source = sourceForInputKey(key);
-        if (!source) continue;
-        const auto* whole = dynamic_cast<const HYSource*>(source.get());
-        // What another template has brought along would not come back as this input's default.
-        const bool isDefault = whole && whole->isLayerProvided() && source == defaultSourceForInputKey(key);
-        stored[key] = isDefault ? HYVideoSourceInputKeyDefaultValue : source->identifier();
-    }
-    return stored;
 }
 
 QVariantMap HYVideoLayerSetting::dictionaryRepresentation() const {
@@ -211,7 +190,7 @@ QVariantMap HYVideoLayerSetting::dictionaryRepresentation() const {
     for (const QString& key : ports().fileReferenceInputKeys)
         if (const auto file = fileReferenceForInputKey(key)) files[key] = file->identifier();
     stored["inputValues"] = values;
-    stored["inputValuesOfSources"] = storedSources();
+    stored["inputValuesOfSources"] = storedSources(*this);
     stored["inputValuesOfFileReferences"] = files;
     AccountInputs::saveAccountDataTo(stored, *this);
     return stored;
@@ -349,16 +328,16 @@ QList<Reach> HYVideoLayerSetting::calls() const {
 
 bool HYVideoLayerSetting::setSource(const Ref<RenderedSource>& source, const QString& key) {
     const auto before = sourceForInputKey(key);
+    const QString storedBefore = storedSource(*this, key);
     if (!HYProtocolRenderer::setSource(source, key)) return false;
-    QVariantMap unmade = unmadeSources_();
-    const QString unmadeBefore = unmade.take(key).toString();
-    unmadeSources_ = unmade;
     const auto owner = layer();
-    if (!owner || (source == before && unmadeBefore.isEmpty())) return true;
+    if (!owner || source == before) return true;
     owner->layerSettingDidChangeSource(*this, key);
-    registerUndo([key, identifier = before ? before->identifier() : unmadeBefore](
-                     HYVideoLayerSetting& found) { found.restoreSource(identifier, key); },
-                 "Change Source", key);
+    registerUndo(
+        [key, storedBefore](HYVideoLayerSetting& found) {
+            restoreSource(found, key, storedBefore, sourcesOf(found.layer()->document()));
+        },
+        "Change Source", key);
     beginWithSoundOf(source, *owner);
     return true;
 }
@@ -368,17 +347,6 @@ void HYVideoLayerSetting::beginWithSoundOf(const Ref<RenderedSource>& source, co
     const QString& soundKey = owner.inputKeyForVideoSourceProvidingAudio();
     const bool isChosenApart = soundKey.endsWith(HYProtocolSuffixTypeAudio) && !isRestoring_;
     if (isChosenApart && source && source->hasAudio() && !sourceForInputKey(soundKey)) setSource(source, soundKey);
-}
-
-void HYVideoLayerSetting::restoreSource(const QString& identifier, const QString& key) {
-    const auto repository = layer()->document()->sourceRepository;
-    const auto provided = defaultSourceForInputKey(key);
-    const auto known = repository->sourceForIdentifier(identifier);
-    setSource(!known && provided && provided->identifier() == identifier ? provided : known, key);
-    if (!repository->loader.isUnmade(identifier)) return;
-    QVariantMap unmade = unmadeSources_();
-    unmade.insert(key, identifier);
-    unmadeSources_ = unmade;
 }
 
 // The file is what is undone, not its path, which also changes when the show moves.

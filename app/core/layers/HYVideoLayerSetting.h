@@ -94,15 +94,11 @@ private:
     void autoSelectSourceIfNeeded();
     void restoreSourcesAndFiles(const QVariantMap& dictionary);
     void beginWithSoundOf(const Ref<RenderedSource>& source, const HYVideoLayer& owner);
-    void restoreSource(const QString& identifier, const QString& inputKey);
-    QVariantMap storedSources() const;
 
     Property<Weak<HYVideoLayer>> layer_{this, "layer"};
     bool isRestoring_ = false;
     Property<QString> ownName_{this, "ownName"}, nameFallback_{this, "nameFallback"};
     mutable std::atomic<unsigned> defaultNumber_ = 0; // drawn when a name is first needed
-    // Identifiers of sources that the show keeps but could not make, by input: stored until another one is chosen.
-    Property<QVariantMap> unmadeSources_{this, "unmadeSources"};
     std::atomic<bool> isCleanedUp_ = false;
     // Settled before anybody sees the variant.
     QVariantMap restoredFrom_;

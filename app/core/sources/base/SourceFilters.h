@@ -67,8 +67,7 @@ private:
     mutable std::mutex mutex_; // for the rest; held only briefly
     Filters chain_;            // what frames go through: a change is complete here before anybody hears of it
     std::shared_ptr<FilterThread> thread_;
-    QHash<QString, HotKeys> hotKeys_;                  // by the filter's identifier, as the next
-    QHash<QString, QVariantMap> missingSources_;       // the stored identifiers, by input
+    QHash<QString, HotKeys> hotKeys_;                  // by the filter's identifier
     QList<std::pair<int, QVariantMap>> unmadeRecords_; // with their places
 };
 

@@ -4,6 +4,7 @@
 #include "app/core/sources/HYSource.h"
 #include "app/core/sources/base/FileInputs.h"
 #include "app/core/sources/base/SourceFilters.h"
+#include "app/core/sources/base/SourceInputs.h"
 #include "platform/data/Values.h"
 #include "platform/threads/Log.h"
 
@@ -73,7 +74,6 @@ void SourceFilters::restore(const QVariantList& records) {
     {
         std::lock_guard lock(mutex_);
         unmadeRecords_ = unmade;
-        missingSources_.clear();
     }
     if (filters.isEmpty() && chain().isEmpty()) return;
     use(filters);
@@ -86,42 +86,19 @@ void SourceFilters::restoreSources(const QVariantList& records,
     for (const auto& filter : chain()) {
         const auto record = std::ranges::find_if(
             records, [&](const QVariant& one) { return one.toMap().value(uuidKey) == filter->identifier(); });
-        if (record == records.end()) continue;
-        QVariantMap missing;
-        const QVariantMap stored = dictionaryIn(record->toMap(), sourcesKey);
-        for (auto entry = stored.begin(); entry != stored.end(); ++entry) {
-            if (*entry == HYVideoSourceInputKeyDefaultValue) continue;
-            if (const auto source = find(entry->toString()))
-                filter->setSource(source, entry.key());
-            else
-                missing.insert(entry.key(), *entry);
-        }
-        std::lock_guard lock(mutex_);
-        missingSources_.insert(filter->identifier(), missing);
+        if (record != records.end()) vela::restoreSources(*filter, dictionaryIn(record->toMap(), sourcesKey), find);
     }
 }
 
 QVariantMap SourceFilters::record(const HYFilter& filter) const {
-    QVariantMap sources, hotKeys;
-    {
-        std::lock_guard lock(mutex_);
-        sources = missingSources_.value(filter.identifier()); // until the user chooses another one
-    }
-    const auto bound = filter.allSources();
-    for (auto entry = bound.begin(); entry != bound.end(); ++entry) {
-        const auto source = std::dynamic_pointer_cast<HYSource>(*entry);
-        if (!source || !source->isLayerProvided())
-            sources.insert(entry.key(), entry.value()->identifier());
-        else if (!sources.contains(entry.key()))
-            sources.insert(entry.key(), HYVideoSourceInputKeyDefaultValue);
-    }
+    QVariantMap hotKeys;
     const HotKeys keys = hotKeysForFilter(filter);
     for (auto key = keys.begin(); key != keys.end(); ++key) hotKeys.insert(key.key(), key->dictionaryRepresentation());
 
     QVariantMap record{{uuidKey, filter.identifier()},
                        {compositionKey, filter.compositionTemplate()->compositionIdentifier()},
                        {versionKey, filter.compositionTemplate()->version()},
-                       {sourcesKey, sources},
+                       {sourcesKey, storedSources(filter)},
                        {hotKeysKey, hotKeys}};
     if (const QVariantMap values = filter.propertyListFromInputValues(); !values.isEmpty())
         record.insert(valuesKey, values);

@@ -13,7 +13,7 @@
 #include "app/core/show/Show.h"
 #include "app/core/sources/SourceKind.h"
 #include "app/core/sources/base/FileInputs.h"
-#include "app/core/sources/kinds/CompositionInputs.h"
+#include "app/core/sources/base/SourceInputs.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/core/sources/templates/HYAnimationTemplateRepository.h"
 #include "platform/data/Values.h"
@@ -47,6 +47,10 @@ static Ref<HYCompositionTemplate> templateInFile(const Ref<HYFileReference>& fil
     const auto inFile = HYCompositionTemplate::withCompositionURL<HYCompositionTemplate>(file->fileURL());
     if (inFile) inFile->isFromDocument = true;
     return inFile;
+}
+
+static Ref<HYSourceRepository> repositoryOf(const Ref<Show>& show) {
+    return show ? show->sourceRepository : nullptr;
 }
 
 // ---- Its life
@@ -108,8 +112,13 @@ bool HYCompositionVideoSource::configureWithCompositionTemplate(const Ref<HYComp
     if (auto* provided = LayerProvidedSources::shared(); provided && owner)
         provided->provideEmbeddedSources(*renderer, *owner, properties.isEmpty());
 
-    inputs_ = std::make_unique<CompositionInputs>(*this, renderer);
-    inputs_->restore(properties.value(sourceIdentifiersKey));
+    if (const auto sources = mapValue(properties.value(sourceIdentifiersKey)))
+        restoreSources(*renderer, *sources, [repository = repositoryOf(owner)](const QString& identifier) {
+            return repository ? repository->sourceForIdentifier(identifier) : nullptr;
+        });
+    else
+        for (const QString& key : renderer->ports().sourceInputKeys)
+            renderer->setSource(renderer->defaultSourceForInputKey(key), key);
     restoreFileInputs(*renderer, properties, *this);
     if (!thread_)
         thread_ =
@@ -238,8 +247,22 @@ Result<void> HYCompositionVideoSource::setupWithProperties(const QVariantMap& pr
     storedAccounts_ = properties.value(AccountInputs::storedKey);
     AccountInputs::autoSelectAccountFromDictionary(*composition(), properties,
                                                    creator() != HYSourceOfCreation::Restored);
-    inputs_->autoSelectSourceIfNeeded();
+    autoSelectSourceIfNeeded();
     return {};
+}
+
+// Gives the input that the composition names for it the first source that fits, unless it has one.
+void HYCompositionVideoSource::autoSelectSourceIfNeeded() {
+    const auto renderer = composition();
+    const QString& key = renderer->ports().inputAutoSelectionInputKey;
+    const bool isAllowed =
+        creator() != HYSourceOfCreation::Restored && renderer->creator() != HYSourceOfCreation::Restored;
+    const auto repository = repositoryOf(show());
+    if (!isAllowed || !repository || !renderer->ports().sourceInputKeys.contains(key)) return;
+    if (renderer->sourceForInputKey(key)) return;
+    for (const auto& source : repository->sources())
+        if (source.get() != this && renderer->acceptsSource(*source, key))
+            return void(renderer->setSource(source, key));
 }
 
 QVariantMap HYCompositionVideoSource::dictionaryRepresentation() const {
@@ -257,7 +280,7 @@ QVariantMap HYCompositionVideoSource::dictionaryRepresentation() const {
     if (const auto renderer = composition()) {
         pictureReachOf(*renderer->compositionTemplate()).wasStored();
         dictionary[inputValuesKey] = renderer->propertyListFromInputValues();
-        dictionary[sourceIdentifiersKey] = inputs_->identifiers();
+        dictionary[sourceIdentifiersKey] = storedSources(*renderer);
         storeFileInputs(*renderer, dictionary);
         AccountInputs::saveAccountDataTo(dictionary, *renderer);
     }
@@ -268,7 +291,10 @@ void HYCompositionVideoSource::determineSavingDependencies(QVariantMap& dependen
     HYFileReferenceSource::determineSavingDependencies(dependencies);
     const auto renderer = composition();
     if (!renderer) return;
-    inputs_->determineSavingDependencies(dependencies);
+    for (const QVariant& source : storedSources(*renderer))
+        if (source != HYVideoSourceInputKeyDefaultValue)
+            addSavingDependency(dependencies, QStringLiteral("sources"), source.toString());
+    addFileInputsToSavingDependencies(*renderer, dependencies);
     addSavingDependency(dependencies, QStringLiteral("animationTemplates"),
                         renderer->compositionTemplate()->identifier());
 }

@@ -6,7 +6,6 @@
 
 namespace vela {
 
-class CompositionInputs;
 class HYCompositionTemplate;
 class HYSharedTextureHelper;
 class PixelBuffer;
@@ -82,6 +81,7 @@ protected:
 private:
     bool configureWithCompositionTemplate(const Ref<HYCompositionTemplate>& compositionTemplate,
                                           const QVariantMap& properties);
+    void autoSelectSourceIfNeeded();
     void restart();
     void requestQuicklookUpdate();
     void renderNow();
@@ -91,9 +91,8 @@ private:
     void readOutputs(const HYProtocolRenderer& renderer);
     void takeIcons(const HYProtocolRenderer& renderer, const std::shared_ptr<const PixelBuffer>& picture);
 
-    // Who finds a composition may use the next two, the inputs only on the main thread.
+    // Who finds a composition may use the next one.
     Property<Ref<HYProtocolRenderer>> composition_{this, "composition"};
-    std::unique_ptr<CompositionInputs> inputs_;
     std::unique_ptr<RunLoopThread> thread_;
 
     Property<QString> compositionIdentifier_{this, "compositionIdentifier"};

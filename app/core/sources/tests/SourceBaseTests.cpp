@@ -103,7 +103,7 @@ TEST(HYSource, FiltersComeBackWholeAndWhatIsMissingIsKept) {
     EXPECT_EQ(copy->filters.at(0)->valueForInputKey("left"), 12.5);
     EXPECT_EQ(copy->dictionaryRepresentation(), stored);
 
-    mask->isLayerProvided = true;
+    copy->filters.at(1)->setDefaultSource(mask, "mask");
     EXPECT_EQ(copy->dictionaryRepresentation()["filters"].toList()[2].toMap()["filterSources"].toMap()["mask"],
               "HYVideoSource_InputKeyDefaultValue");
     QVariantMap dependencies;

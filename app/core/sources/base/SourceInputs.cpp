@@ -1,0 +1,64 @@
+#include "app/core/sources/base/SourceInputs.h"
+
+#include "app/core/sources/HYSource.h"
+
+namespace vela {
+
+namespace {
+
+class MissingSource : public RenderedSource {
+public:
+    explicit MissingSource(const QString& identifier) : identifier_(identifier) {}
+    QString identifier() const override { return identifier_; }
+    QString name() const override { return QStringLiteral("None"); }
+    void activateForRenderingTarget(HYRenderingTarget) override {}
+    void deactivateForRenderingTarget(HYRenderingTarget) override {}
+
+private:
+    const QString identifier_;
+};
+
+// One for each identifier, kept for good: undo knows the sources of inputs weakly.
+Ref<RenderedSource> missingSource(const QString& identifier) {
+    static std::mutex mutex;
+    static auto& known = *new QHash<QString, Ref<RenderedSource>>;
+    std::lock_guard lock(mutex);
+    auto& source = known[identifier];
+    if (!source) source = std::make_shared<MissingSource>(identifier);
+    return source;
+}
+
+} // namespace
+
+QString storedSource(const HYProtocolRenderer& renderer, const QString& inputKey) {
+    const auto source = renderer.sourceForInputKey(inputKey);
+    if (!source) return {};
+    return source == renderer.defaultSourceForInputKey(inputKey) ? HYVideoSourceInputKeyDefaultValue
+                                                                 : source->identifier();
+}
+
+QVariantMap storedSources(const HYProtocolRenderer& renderer) {
+    QVariantMap stored;
+    for (const QString& key : renderer.ports().sourceInputKeys)
+        if (const QString source = storedSource(renderer, key); !source.isEmpty()) stored.insert(key, source);
+    return stored;
+}
+
+void restoreSource(HYProtocolRenderer& renderer, const QString& inputKey, const QString& stored,
+                   const HYProtocolRenderer::SourceLookup& find) {
+    Ref<RenderedSource> source;
+    if (stored == HYVideoSourceInputKeyDefaultValue)
+        source = renderer.defaultSourceForInputKey(inputKey);
+    else if (!stored.isEmpty() && !(source = find(stored)))
+        source = missingSource(stored);
+    renderer.setSource(source, inputKey);
+}
+
+void restoreSources(HYProtocolRenderer& renderer, const QVariantMap& stored,
+                    const HYProtocolRenderer::SourceLookup& find) {
+    for (const QString& key : renderer.ports().sourceInputKeys)
+        if (const QString source = stored.value(key).toString(); !source.isEmpty())
+            restoreSource(renderer, key, source, find);
+}
+
+} // namespace vela

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "app/core/rendering/compositions/HYProtocolRenderer.h"
+
+namespace vela {
+
+// The sources in the inputs of a renderer as shows store them: by their identifiers, and an input's own default as
+// HYVideoSourceInputKeyDefaultValue.
+
+// Empty when nothing is chosen for the input.
+QString storedSource(const HYProtocolRenderer& renderer, const QString& inputKey);
+QVariantMap storedSources(const HYProtocolRenderer& renderer);
+// Chooses what was stored. A source that `find` doesn't know stays the choice: the input then has a stand-in with its
+// identifier, without picture or sound, until it gets another one.
+void restoreSource(HYProtocolRenderer& renderer, const QString& inputKey, const QString& stored,
+                   const HYProtocolRenderer::SourceLookup& find);
+// Leaves the inputs alone of which `stored` tells nothing.
+void restoreSources(HYProtocolRenderer& renderer, const QVariantMap& stored,
+                    const HYProtocolRenderer::SourceLookup& find);
+
+} // namespace vela
