@@ -3,6 +3,7 @@
 #include "app/core/document/HYDocument.h"
 #include "app/core/document/ShowCommands.h"
 #include "app/core/document/ShowQuestions.h"
+#include "app/core/document/ShowRecovery.h"
 #include "app/core/document/ShowSaver.h"
 #include "platform/threads/ThreadChecks.h"
 
@@ -20,6 +21,7 @@ void ShowClosing::ask(bool isQuitting, Answer then) {
     if (waiting_.size() > 1) return;
     isQuitting_ = isQuitting;
     mayGoOffAir_ = false;
+    document_.recovery().askAnew(); // the user may have cancelled the quitting for which a copy was kept
     document_.commands()->finalizeUserInput();
     goOn();
 }

@@ -99,10 +99,9 @@ bool ShowRecovery::keep() {
 
 bool ShowRecovery::end() {
     timer_ = {};
-    if (isKept_) return true;
-    queue_.async([state = state_] { state->remove(); });
+    if (!isKept_) queue_.async([state = state_] { state->remove(); });
     endsInTime(queue_, LongestWrite);
-    return false;
+    return isKept_ && state_->isThere; // it may have been saved since
 }
 
 } // namespace vela

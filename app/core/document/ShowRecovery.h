@@ -21,6 +21,8 @@ public:
     // For a program that ends without a question: writes what has changed, and leaves it for the next launch. False
     // when there is nothing to keep. This and the next wait for a disk only for some seconds.
     bool keep();
+    // Whoever closes the show is asked anew, so what `keep` was called for counts no more.
+    void askAnew() { isKept_ = false; }
     // The show closes: removes the copy unless it is to be kept, and tells whether it is.
     bool end();
 

@@ -171,6 +171,26 @@ TEST_F(Recovery, WhatNobodyWantsGoesWithItsMedia) {
     EXPECT_TRUE(RecoveryCopy::left().isEmpty());
 }
 
+TEST_F(Recovery, NothingIsLeftOfACopyThatWasKeptForAQuitWhichWasCancelled) {
+    for (const bool isSaved : {false, true}) {
+        auto show = newsShow();
+        const QString media = mediaFolder(*show);
+        ASSERT_TRUE(show->keepCopyInsteadOfSaving()); // and then "Cancel", for another show
+        answers = {"Don't Save"};
+        if (isSaved) {
+            ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
+            EXPECT_FALSE(show->hasToAskBeforeClosing());
+            show->close(); // as at quitting
+        } else {
+            EXPECT_TRUE(closes(show));
+        }
+        show = nullptr;
+        endTurn();
+        EXPECT_TRUE(RecoveryCopy::left().isEmpty());
+        EXPECT_TRUE(spinUntil([&] { return !QFileInfo::exists(media); }));
+    }
+}
+
 TEST_F(Recovery, NothingIsKeptOfAKioskThatIgnoresItsChanges) {
     const auto show = newsShow();
     EXPECT_TRUE(show->recovery().keep());
