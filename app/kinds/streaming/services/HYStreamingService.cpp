@@ -186,10 +186,18 @@ void HYStreamingService::openLockedSecrets() {
 }
 
 void HYStreamingService::dropLockedSecrets() {
-    if (!sealedSecrets_.isLocked()) return;
+    if (sealedSecrets_.isLocked()) exchangeSecrets({}, {});
+}
+
+void HYStreamingService::exchangeSecrets(const SealedTexts& sealed, const QString& server) {
+    if (const auto undo = streamRTMPSettings->undoManager())
+        undo->registerUndo(refOf(this), [before = sealedSecrets_, serverBefore = storedServer_](
+                                            HYStreamingService& self) { self.exchangeSecrets(before, serverBefore); });
     secretsTokens_.clear();
-    sealedSecrets_ = SealedTexts();
+    sealedSecrets_ = sealed;
+    storedServer_ = server;
     missingSecrets = Error();
+    if (sealed.isLocked()) openLockedSecrets(); // the key ring may be open by now
 }
 
 // Once they lay under the service's name among the user's secrets. They stay there for other copies of the show.

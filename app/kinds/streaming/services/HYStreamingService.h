@@ -51,8 +51,8 @@ public:
     void restoreWithDictionary(const QVariantMap& dictionary) override;
     // Why key and password could not be read; empty when there are none, and once others are set.
     Property<Error> missingSecrets{this, "missingSecrets"};
-    // For a server that takes the place of another and must not get what belongs to that: what is still locked is gone
-    // for good.
+    // For a server that takes the place of another and must not get what belongs to that: what is still locked goes,
+    // and comes back with the other one by undo.
     void dropLockedSecrets();
 
     // ---- For the output
@@ -101,6 +101,7 @@ private:
     void openSecrets(const QString& sealed);
     void followMissingSecrets();
     void openLockedSecrets();
+    void exchangeSecrets(const SealedTexts& sealed, const QString& server);
     QString secretsOfOlderShow() const;
     void countLoading(int change);
 

@@ -187,9 +187,16 @@ TEST_F(StreamSettings, AServerFromAProfileNeverGetsWhatWasLocked) {
     service->restoreWithDictionary(stored);
     ASSERT_TRUE(service->missingSecrets());
 
+    const auto undo = show->undoManager();
+    undo->removeAllActions();
     HYStreamFMLEParseResult profile;
     profile.server = "rtmp://other/live";
     profile.applyTo(*service);
+    EXPECT_FALSE(service->missingSecrets());
+    while (undo->canUndo()) undo->undo();
+    EXPECT_EQ(rtmp()->ingestServerUrlString(), "rtmp://h/live");
+    EXPECT_TRUE(service->missingSecrets()) << "what is locked belongs to this server again";
+    while (undo->canRedo()) undo->redo();
     EXPECT_FALSE(service->missingSecrets());
     for (const QString item : {"streamServicesStreamKey", "streamServicesPassword"})
         ASSERT_TRUE(Secrets::shared().set(item, service->uuidString, "old"));
