@@ -141,6 +141,8 @@ std::optional<HYLiveState> HYWebRTCOutputDestination::runningState() const {
 
 void HYWebRTCOutputDestination::partnerDidChange(bool isThere) {
     isThere ? audioPlayer->play() : audioPlayer->pause();
+    isPartnerHeard_ = true;
+    tellWhetherPartnerIsHeard();
     logEvent(isThere ? QStringLiteral("The partner is connected.") : QStringLiteral("The partner has left."));
 }
 
@@ -149,6 +151,13 @@ void HYWebRTCOutputDestination::videoProviderProvidesVideoFrame(HYVideoProvider&
 }
 
 // ---- The partner's voice
+
+void HYWebRTCOutputDestination::tellWhetherPartnerIsHeard() {
+    const auto call = callSettings()->call();
+    const bool isLost = !isPartnerHeard_ && call && call->isConnected();
+    troubles->tell("partner", {.text = isLost ? "You don't hear the partner: your sound device is not connected" : "",
+                               .advice = "Connect it again, or choose another one."});
+}
 
 Ref<HYAudioDataProvider> HYWebRTCOutputDestination::audioDataProvider() const {
     return refOf(const_cast<HYWebRTCOutputDestination*>(this));
@@ -161,6 +170,8 @@ void HYWebRTCOutputDestination::removeAudioDelegate(const HYAudioDataProviderDel
 
 void HYWebRTCOutputDestination::hear(const SampleBufferRef& sound) {
     audioPlayer->enqueue(sound);
+    if (const bool isHeard = audioPlayer->isPlaying(); isPartnerHeard_.exchange(isHeard) != isHeard)
+        Queue::main().async([self = refOf(this)] { self->tellWhetherPartnerIsHeard(); });
     std::lock_guard lock(deliveryMutex_);
     for (const auto& delegate : audioDelegates_.all()) delegate->providerDidOutputAudioSampleBuffer(*this, sound);
 }

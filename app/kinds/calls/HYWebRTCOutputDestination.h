@@ -62,8 +62,10 @@ protected:
 private:
     void hear(const SampleBufferRef& sound);
     void partnerDidChange(bool isThere);
+    void tellWhetherPartnerIsHeard();
 
     std::atomic<bool> isRunning_ = false;
+    std::atomic<bool> isPartnerHeard_ = true; // not while the headphones are pulled out
     std::vector<Token> observations_;
     Property<Weak<HYAudioSubgraph>> subgraph_{this, "subgraph"};
     std::recursive_mutex deliveryMutex_;
