@@ -9,6 +9,7 @@
 #include "platform/data/FileLooks.h"
 #include "platform/data/SilentFiles.h"
 #include "platform/data/UserDefaults.h"
+#include "platform/threads/MainThread.h"
 #include "platform/threads/Queue.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Images.h"
@@ -18,6 +19,7 @@
 #include <cstdio>
 #include <malloc.h>
 #include <sys/resource.h>
+#include <thread>
 #include <unistd.h>
 
 using namespace vela;
@@ -87,6 +89,21 @@ int run(int argc, char** argv) {
 }
 
 } // namespace
+
+// Libraries end the program by this when the display or the session has gone. Here it ends as it does elsewhere: what
+// they mean would destroy the statics of all libraries first, while recordings are being written.
+extern "C" void exit(int result) noexcept {
+    const auto quit = [] {
+        if (auto* delegate = HYAppDelegate::shared()) delegate->quitUnasked();
+    };
+    if (isMainThread()) {
+        quit();
+    } else { // the main thread will be through first
+        Queue::main().async(quit);
+        std::this_thread::sleep_for(std::chrono::minutes(2));
+    }
+    endProcess(result);
+}
 
 int main(int argc, char** argv) {
     if (const auto answer = answerInTerminal(QStringList(argv + 1, argv + argc)))

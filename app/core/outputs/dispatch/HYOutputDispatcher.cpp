@@ -40,19 +40,6 @@ void onMain(const HYOutputDispatcher::Completion& handler, const Result<void>& r
 
 } // namespace
 
-// The program may also end in a library's call of `exit`: when the display server has gone, or the session. So may two
-// threads at once, and each must find one of these to wait in.
-void HYOutputDispatcher::closeAtExit() {
-    static auto& dispatchers = *new WeakList<HYOutputDispatcher>;
-    static const auto close = [] {
-        for (const auto& each : dispatchers.all())
-            if (each->state_ != State::Stopped) each->stopWithCompletionHandler({});
-        OpenWriter::waitUntilNone(Seconds(5));
-    };
-    static const bool isRegistered = std::atexit(close) == 0 && std::atexit(close) == 0 && std::atexit(close) == 0;
-    if (isRegistered) dispatchers.add(refOf(this));
-}
-
 HYOutputDispatcher::HYOutputDispatcher(const Ref<HYOutputDestinationContext>& context,
                                        const Ref<HYVideoProvider>& videoProvider, const Ref<NMMOWriter>& writer,
                                        uint32_t audioMix)
@@ -86,7 +73,6 @@ void HYOutputDispatcher::startWithCompletionHandler(Completion handler) {
     if (State fresh = State::New; !state_.compare_exchange_strong(fresh, State::Starting))
         return onMain(handler, HYOutputDestinationError::errorWithCode(HYOutputDestinationError::AlreadyActive));
     frameDuration_ = frameDurationFor(frameRateOption_, *context_, videoProvider_.lock());
-    closeAtExit();
     ioQueue_.async([self = refOf(this), handler, open = std::make_shared<OpenWriter>()]() mutable {
         self->open_ = std::move(open);
         self->writer_->startWithCompletionHandler([self, handler](const Result<void>& result) {

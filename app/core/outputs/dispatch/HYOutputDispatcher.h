@@ -79,7 +79,6 @@ protected:
 private:
     enum class State { New, Starting, Running, Stopped };
 
-    void closeAtExit();
     void checkPerformance();
     void dropFrame();
     // On the queue.
