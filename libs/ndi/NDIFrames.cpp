@@ -88,9 +88,11 @@ SampleBufferRef sampleBufferFromNDIFrame(const NDIAudioFrame& frame) {
 }
 
 std::optional<NDIVideoFrame> ndiVideoFrameOf(const SampleBuffer& buffer) {
-    const auto fourCC = buffer.image ? CVPixelFormatGetNDIPixelFormat(buffer.image->format()) : std::nullopt;
+    PixelBufferRef image = buffer.image;
+    if (image && !CVPixelFormatGetNDIPixelFormat(image->format())) image = PixelBuffer::bgra(image); // kept with it
+    const auto fourCC = image ? CVPixelFormatGetNDIPixelFormat(image->format()) : std::nullopt;
     if (!fourCC) return std::nullopt;
-    const PixelBuffer& picture = *buffer.image;
+    const PixelBuffer& picture = *image;
     NDIVideoFrame frame{.width = picture.width(),
                         .height = picture.height(),
                         .fourCC = *fourCC,
@@ -106,7 +108,7 @@ std::optional<NDIVideoFrame> ndiVideoFrameOf(const SampleBuffer& buffer) {
     } else if (!picture.attachments.straightAlpha) {
         // Receivers multiply by alpha themselves.
         const auto straight =
-            std::make_shared<QImage>(PixelBuffer::image(buffer.image).convertToFormat(QImage::Format_ARGB32));
+            std::make_shared<QImage>(PixelBuffer::image(image).convertToFormat(QImage::Format_ARGB32));
         frame.data =
             QByteArray::fromRawData(reinterpret_cast<const char*>(straight->constBits()), straight->sizeInBytes());
         frame.lineStride = int(straight->bytesPerLine());

@@ -2,6 +2,7 @@
 
 #include "platform/frames/PictureMemory.h"
 #include "platform/frames/PixelConversion.h"
+#include "platform/frames/PixelMaker.h"
 
 #include <algorithm>
 
@@ -119,6 +120,8 @@ QImage PixelBuffer::image(const std::shared_ptr<const PixelBuffer>& buffer) {
 std::shared_ptr<const PixelBuffer> PixelBuffer::bgra(const std::shared_ptr<const PixelBuffer>& buffer) {
     if (!buffer || (buffer->format() == PixelFormat::BGRA && !buffer->attachments.straightAlpha)) return buffer;
     return buffer->derived(int(PixelFormat::BGRA), [&] {
+        const QVariant maker = buffer->attachments.others.value(PixelMakerAttachment);
+        if (maker.isValid()) return maker.value<PixelMaker>()();
         auto pixels = create(buffer->size());
         if (pixels) convertPixels(*buffer, *pixels);
         return pixels;

@@ -1,5 +1,6 @@
 #include "platform/frames/PixelConversion.h"
 
+#include "platform/frames/PixelMaker.h"
 #include "platform/frames/Vectorized.h"
 #include "platform/threads/ParallelFor.h"
 
@@ -15,34 +16,43 @@ namespace {
 
 constexpr int fraction = 13; // bits behind the point in the colour matrices
 
-// Coefficients for both ways between Y'CbCr and R'G'B'.
-struct ColorMatrix {
-    int offset, luma, redV, greenU, greenV, blueU;      // to RGB
-    int yR, yG, yB, uR, uG, uB, vR, vG, vB, lumaOffset; // from RGB
+// The two weights from which a matrix follows, and how far its numbers reach.
+struct MatrixKind {
+    explicit MatrixKind(const PixelBuffer& buffer) {
+        const QString& name = buffer.attachments.yCbCrMatrix;
+        const bool is601 = name.isEmpty() ? buffer.height() <= 576 : name == QLatin1String("601");
+        kr = is601 ? 0.299 : 0.2126, kb = is601 ? 0.114 : 0.0722;
+        const bool isFull = buffer.format() == PixelFormat::NV12FullRange;
+        luma = isFull ? 1 : 219 / 255.0, offset = isFull ? 0 : 16;
+        const double chroma = isFull ? 1 : 224 / 255.0;
+        u = chroma / (2 * (1 - kb)), v = chroma / (2 * (1 - kr));
+    }
+    double kr, kb, luma, u, v;
+    int offset;
 };
 
-ColorMatrix colorMatrix(const PixelBuffer& buffer) {
-    const QString& name = buffer.attachments.yCbCrMatrix;
-    bool is601 = name.isEmpty() ? buffer.height() <= 576 : name == QLatin1String("601");
-    double kr = is601 ? 0.299 : 0.2126, kb = is601 ? 0.114 : 0.0722, kg = 1 - kr - kb;
-    bool full = buffer.format() == PixelFormat::NV12FullRange;
-    double y = full ? 1 : 219 / 255.0, c = full ? 1 : 224 / 255.0;
-    int offset = full ? 0 : 16;
-    auto fixed = [](double value) { return int(std::lround(value * (1 << fraction))); };
-    double u = c / (2 * (1 - kb)), v = c / (2 * (1 - kr));
-    ColorMatrix m{offset, fixed(1 / y), fixed(1 / v), fixed(-kb / kg / u), fixed(-kr / kg / v), fixed(1 / u)};
-    m.yR = fixed(kr * y), m.yB = fixed(kb * y), m.yG = fixed(y) - m.yR - m.yB;
-    m.uR = fixed(-kr * u), m.uG = fixed(-kg * u), m.uB = -m.uR - m.uG;
-    m.vG = fixed(-kg * v), m.vB = fixed(-kb * v), m.vR = -m.vG - m.vB;
-    m.lumaOffset = (offset << fraction) + (1 << (fraction - 1));
-    return m;
+int fixed(double value) {
+    return int(std::lround(value * (1 << fraction)));
 }
+
+// From RGB; `VideoColors` are the way back.
+struct ColorMatrix {
+    explicit ColorMatrix(const PixelBuffer& buffer) {
+        const auto [kr, kb, luma, u, v, offset] = MatrixKind(buffer);
+        const double kg = 1 - kr - kb;
+        yR = fixed(kr * luma), yB = fixed(kb * luma), yG = fixed(luma) - yR - yB;
+        uR = fixed(-kr * u), uG = fixed(-kg * u), uB = -uR - uG;
+        vG = fixed(-kg * v), vB = fixed(-kb * v), vR = -vG - vB;
+        lumaOffset = (offset << fraction) + (1 << (fraction - 1));
+    }
+    int yR, yG, yB, uR, uG, uB, vR, vG, vB, lumaOffset;
+};
 
 inline int clampByte(int value) {
     return value < 0 ? 0 : value > 255 ? 255 : value;
 }
 
-inline uint32_t toRgb(const ColorMatrix& m, int y, int u, int v) {
+inline uint32_t toRgb(const VideoColors& m, int y, int u, int v) {
     int l = (y - m.offset) * m.luma + (1 << (fraction - 1));
     int r = clampByte((l + m.redV * v) >> fraction), b = clampByte((l + m.blueU * u) >> fraction);
     int g = clampByte((l + m.greenU * u + m.greenV * v) >> fraction);
@@ -51,7 +61,7 @@ inline uint32_t toRgb(const ColorMatrix& m, int y, int u, int v) {
 
 // Rows to BGRA.
 
-VELA_VECTORIZED void readNv12(const ColorMatrix m, const uint8_t* y, const uint8_t* uv, uint32_t* __restrict to,
+VELA_VECTORIZED void readNv12(const VideoColors m, const uint8_t* y, const uint8_t* uv, uint32_t* __restrict to,
                               int width) {
     for (int i = 0; i < width / 2; ++i) {
         int u = uv[2 * i] - 128, v = uv[2 * i + 1] - 128;
@@ -61,7 +71,23 @@ VELA_VECTORIZED void readNv12(const ColorMatrix m, const uint8_t* y, const uint8
     if (width & 1) to[width - 1] = toRgb(m, y[width - 1], uv[width - 1] - 128, uv[width] - 128);
 }
 
-VELA_VECTORIZED void readUyvy(const ColorMatrix m, const uint8_t* from, uint32_t* __restrict to, int width) {
+// Each pixel stands for two by two of the picture, which have one colour.
+VELA_VECTORIZED void readHalf(const VideoColors m, const uint8_t* upper, const uint8_t* lower, const uint8_t* uv,
+                              uint32_t* __restrict to, int width) {
+    for (int i = 0; i < width; ++i) {
+        int y = (upper[2 * i] + upper[2 * i + 1] + lower[2 * i] + lower[2 * i + 1] + 2) >> 2;
+        to[i] = toRgb(m, y, uv[2 * i] - 128, uv[2 * i + 1] - 128);
+    }
+}
+
+VELA_VECTORIZED void convertPacked(const VideoColors m, uint32_t* pixels, int count) {
+    for (int i = 0; i < count; ++i) {
+        uint32_t p = pixels[i];
+        pixels[i] = toRgb(m, int(p & 0xff), int(p >> 8 & 0xff) - 128, int(p >> 16 & 0xff) - 128);
+    }
+}
+
+VELA_VECTORIZED void readUyvy(const VideoColors m, const uint8_t* from, uint32_t* __restrict to, int width) {
     for (int i = 0; i < width / 2; ++i) {
         int u = from[4 * i] - 128, v = from[4 * i + 2] - 128;
         to[2 * i] = toRgb(m, from[4 * i + 1], u, v);
@@ -101,10 +127,11 @@ VELA_VECTORIZED void premultiplyRow(uint32_t* pixels, int width) {
     }
 }
 
-// The row itself when it is BGRA already, or as good for a target without alpha; else written to `scratch`.
-const uint32_t* readRow(const PixelBuffer& from, const ColorMatrix& matrix, int y, uint32_t* scratch, bool wantsAlpha) {
-    auto* row = reinterpret_cast<const uint32_t*>(from.row(y));
-    int width = from.width();
+// `width` pixels from `x` on, which is even for video. Answers the picture's own memory when that is BGRA already, or
+// as good for a target without alpha; else it writes them to `scratch`.
+const uint32_t* readRow(const PixelBuffer& from, const VideoColors& matrix, int x, int y, int width, uint32_t* scratch,
+                        bool wantsAlpha) {
+    auto* row = reinterpret_cast<const uint32_t*>(from.row(y)) + x;
     switch (from.format()) {
     case PixelFormat::BGRA:
         if (!from.attachments.straightAlpha) return row;
@@ -121,12 +148,12 @@ const uint32_t* readRow(const PixelBuffer& from, const ColorMatrix& matrix, int 
         reverseRow(row, scratch, width);
         break;
     case PixelFormat::UYVY:
-        readUyvy(matrix, from.row(y), scratch, width);
+        readUyvy(matrix, from.row(y) + 2 * x, scratch, width);
         return scratch;
     case PixelFormat::NV12:
     case PixelFormat::NV12FullRange: {
         auto& chroma = from.plane(1);
-        readNv12(matrix, from.row(y), chroma.data + size_t(y / 2) * chroma.bytesPerRow, scratch, width);
+        readNv12(matrix, from.row(y) + x, chroma.data + size_t(y / 2) * chroma.bytesPerRow + x, scratch, width);
         return scratch;
     }
     }
@@ -195,12 +222,12 @@ const uint32_t* evened(const uint32_t* row, uint32_t* scratch, int width) {
     return scratch;
 }
 
-void writeRows(PixelBuffer& to, const ColorMatrix& matrix, int y, RowPair rows) {
-    int width = to.width(), pairs = (width + 1) / 2;
+void writeRows(PixelBuffer& to, const ColorMatrix& matrix, int x, int y, int width, RowPair rows) {
+    int pairs = (width + 1) / 2;
     for (int k = 0; k < 2; ++k) {
         const uint32_t* row = k ? rows.lower : rows.upper;
         if (!row) continue;
-        auto* target = reinterpret_cast<uint32_t*>(to.row(y + k));
+        auto* target = reinterpret_cast<uint32_t*>(to.row(y + k)) + x;
         switch (to.format()) {
         case PixelFormat::BGRA:
         case PixelFormat::BGRX:
@@ -213,18 +240,18 @@ void writeRows(PixelBuffer& to, const ColorMatrix& matrix, int y, RowPair rows) 
             reverseRow(row, target, width);
             break;
         case PixelFormat::UYVY:
-            writeUyvy(matrix, row, to.row(y + k), pairs);
+            writeUyvy(matrix, row, to.row(y + k) + 2 * x, pairs);
             break;
         case PixelFormat::NV12:
         case PixelFormat::NV12FullRange:
-            writeLuma(matrix, row, to.row(y + k), width);
+            writeLuma(matrix, row, to.row(y + k) + x, width);
             break;
         }
     }
     if (to.planeCount() < 2) return;
     auto& plane = to.plane(1);
     writeChroma(matrix, rows.upper, rows.lower ? rows.lower : rows.upper,
-                plane.data + size_t(y / 2) * plane.bytesPerRow, pairs);
+                plane.data + size_t(y / 2) * plane.bytesPerRow + x, pairs);
 }
 
 bool isVideo(PixelFormat format) {
@@ -235,6 +262,25 @@ bool lacksAlpha(PixelFormat format) {
     return isVideo(format) || format == PixelFormat::BGRX;
 }
 
+void convertArea(const PixelBuffer& from, PixelBuffer& to, const QRect& area) {
+    const VideoColors reading(from);
+    const ColorMatrix writing(to);
+    const bool isDirect = to.format() == PixelFormat::BGRA || to.format() == PixelFormat::BGRX;
+    const int x = area.x(), width = area.width(), end = area.y() + area.height();
+    thread_local std::vector<uint32_t> scratch;
+    if (!isDirect && scratch.size() < size_t(width + 1) * 2) scratch.resize(size_t(width + 1) * 2);
+    for (int y = area.y(); y < end; y += 2) {
+        const uint32_t* rows[2] = {};
+        for (int k = 0; k < 2 && y + k < end; ++k) {
+            uint32_t* place =
+                isDirect ? reinterpret_cast<uint32_t*>(to.row(y + k)) + x : scratch.data() + k * (width + 1);
+            rows[k] = readRow(from, reading, x, y + k, width, place, !lacksAlpha(to.format()));
+            if (isVideo(to.format())) rows[k] = evened(rows[k], place, width);
+        }
+        writeRows(to, writing, x, y, width, {rows[0], rows[1]});
+    }
+}
+
 } // namespace
 
 bool convertPixels(const PixelBuffer& from, PixelBuffer& to) {
@@ -243,33 +289,80 @@ bool convertPixels(const PixelBuffer& from, PixelBuffer& to) {
     to.attachments = from.attachments;
     to.attachments.yCbCrMatrix = isVideo(to.format()) ? wantedMatrix : QString();
     to.attachments.straightAlpha = false;
+    to.attachments.others.remove(PixelMakerAttachment);
     to.attachments.opaque = from.attachments.opaque || lacksAlpha(from.format()) || lacksAlpha(to.format());
-    ColorMatrix reading = colorMatrix(from), writing = colorMatrix(to);
-    int width = from.width(), height = from.height();
-    bool direct = to.format() == PixelFormat::BGRA || to.format() == PixelFormat::BGRX;
     constexpr int bandHeight = 32; // even, so that no pair of rows is cut
-    parallelFor((height + bandHeight - 1) / bandHeight, [&](int band) {
-        std::vector<uint32_t> scratch(direct ? 0 : size_t(width + 1) * 2);
-        int end = std::min(height, (band + 1) * bandHeight);
-        for (int y = band * bandHeight; y < end; y += 2) {
-            const uint32_t* rows[2] = {};
-            for (int k = 0; k < 2 && y + k < end; ++k) {
-                uint32_t* place =
-                    direct ? reinterpret_cast<uint32_t*>(to.row(y + k)) : scratch.data() + k * (width + 1);
-                rows[k] = readRow(from, reading, y + k, place, !lacksAlpha(to.format()));
-                if (isVideo(to.format())) rows[k] = evened(rows[k], place, width);
-            }
-            writeRows(to, writing, y, {rows[0], rows[1]});
-        }
+    parallelFor((from.height() + bandHeight - 1) / bandHeight, [&](int band) {
+        convertArea(from, to, QRect(0, band * bandHeight, from.width(), bandHeight) & QRect({}, from.size()));
     });
     return true;
 }
 
+void convertPart(const PixelBuffer& from, PixelBuffer& to, const QRect& part) {
+    convertArea(from, to, part);
+}
+
+void readPixels(const PixelBuffer& from, const QRect& part, uint8_t* to, int bytesPerRow) {
+    const VideoColors matrix(from);
+    // A column that shares its colour with the one before it is read beside that.
+    const bool isCut = isVideo(from.format()) && part.x() % 2;
+    for (int y = part.top(); y <= part.bottom(); ++y, to += bytesPerRow) {
+        auto* row = reinterpret_cast<uint32_t*>(to);
+        if (isCut) {
+            uint32_t pair[2];
+            readRow(from, matrix, part.x() - 1, y, 2, pair, true);
+            row[0] = pair[1];
+        }
+        const int count = part.width() - isCut;
+        const uint32_t* pixels = readRow(from, matrix, part.x() + isCut, y, count, row + isCut, true);
+        if (pixels != row + isCut) std::memcpy(row, pixels, size_t(count) * 4);
+    }
+}
+
+std::shared_ptr<PixelBuffer> halfSizedPixels(const PixelBuffer& video) {
+    auto half = PixelBuffer::create({video.width() / 2, video.height() / 2});
+    if (!half || video.planeCount() < 2) return nullptr;
+    const VideoColors matrix(video);
+    const auto& chroma = video.plane(1);
+    for (int y = 0; y < half->height(); ++y)
+        readHalf(matrix, video.row(2 * y), video.row(2 * y + 1), chroma.data + size_t(y) * chroma.bytesPerRow,
+                 reinterpret_cast<uint32_t*>(half->row(y)), half->width());
+    half->attachments.opaque = true;
+    return half;
+}
+
+VideoColors::VideoColors(const PixelBuffer& video) {
+    const auto [kr, kb, lumaRange, u, v, darkest] = MatrixKind(video);
+    const double kg = 1 - kr - kb;
+    offset = darkest, luma = fixed(1 / lumaRange), redV = fixed(1 / v), blueU = fixed(1 / u);
+    greenU = fixed(-kb / kg / u), greenV = fixed(-kr / kg / v);
+}
+
+void VideoColors::convert(uint32_t* pixels, int count) const {
+    convertPacked(*this, pixels, count);
+}
+
+bool hasUsualMatrix(const PixelBuffer& video) {
+    const QString& name = video.attachments.yCbCrMatrix;
+    return name.isEmpty() || name == QLatin1String(video.height() <= 576 ? "601" : "709");
+}
+
 PixelBufferRef convertedPixels(const PixelBufferRef& buffer, PixelFormat format) {
     if (!buffer || (buffer->format() == format && !buffer->attachments.straightAlpha)) return buffer;
+    const PixelBufferRef from =
+        format == PixelFormat::BGRA || hasPixelMaker(*buffer) ? PixelBuffer::bgra(buffer) : buffer;
+    if (format == PixelFormat::BGRA) return from;
     auto result = PixelBuffer::create(buffer->size(), format);
-    if (!result || !convertPixels(*buffer, *result)) return nullptr;
+    if (!from || !result || !convertPixels(*from, *result)) return nullptr;
     return result;
+}
+
+VELA_VECTORIZED static void interleave(const uint8_t* u, const uint8_t* v, uint8_t* __restrict to, size_t pairs) {
+    for (size_t i = 0; i < pairs; ++i) to[2 * i] = u[i], to[2 * i + 1] = v[i];
+}
+
+void interleaveColors(const uint8_t* u, const uint8_t* v, uint8_t* to, size_t pairs) {
+    interleave(u, v, to, pairs);
 }
 
 void copyOpaque(const uint32_t* from, uint32_t* to, int width) {

@@ -226,23 +226,22 @@ void PictureDrawing::drawnFirst() {
 
 void PictureDrawing::prepare() {
     Drawing::prepare();
+    // An upright picture is filtered as it is, unless it becomes tiny. A turned one is halved until it nearly fits.
+    const bool isScaled = !offset_ && sampling_ == Sampling::Smooth;
+    const QSizeF sizes = isScaled ? sizeOfPixel(transform_, source_) : QSizeF(1, 1);
+    const double least = std::min(sizes.width(), sizes.height());
+    const bool isFiltered = transform_.type() <= QTransform::TxScale && least < 0.98 && least > 1e-4;
+    const double limit = isFiltered ? 0.124 : 0.499;
+    int halvings[2] = {0, 0};
+    for (double scale = sizes.width(); scale < limit && halvings[0] < 12; scale *= 2) ++halvings[0];
+    for (double scale = sizes.height(); scale < limit && halvings[1] < 12; scale *= 2) ++halvings[1];
+
     // Pixel on pixel, one without alpha is only copied.
-    picture_ = offset_ && covered_.isEmpty() ? node_->raster() : node_->plainRaster();
+    const bool isCopied = offset_ && !covered_.isEmpty(), isReduced = isFiltered && !halvings[0] && !halvings[1];
+    picture_ = offset_ && !isCopied ? node_->raster() : node_->plainRaster(isCopied || isReduced);
     if (!picture_.buffer) covered_ = {};
     if (!picture_.buffer || offset_) return;
-    // An upright picture is filtered as it is, unless it becomes tiny. A turned one is halved until it nearly fits.
-    int halvings[2] = {0, 0};
-    bool isFiltered = false;
-    if (sampling_ == Sampling::Smooth) {
-        QSizeF sizes = sizeOfPixel(transform_, source_);
-        double least = std::min(sizes.width(), sizes.height());
-        if (least >= 2 && picture_.buffer->attachments.others.contains(HardPixelsAttachment))
-            sampling_ = Sampling::Nearest;
-        isFiltered = transform_.type() <= QTransform::TxScale && least < 0.98 && least > 1e-4;
-        double limit = isFiltered ? 0.124 : 0.499;
-        for (double scale = sizes.width(); scale < limit && halvings[0] < 12; scale *= 2) ++halvings[0];
-        for (double scale = sizes.height(); scale < limit && halvings[1] < 12; scale *= 2) ++halvings[1];
-    }
+    if (least >= 2 && picture_.buffer->attachments.others.contains(HardPixelsAttachment)) sampling_ = Sampling::Nearest;
     if (!halvings[0] && !halvings[1]) {
         sampler_.emplace(picture_, source_, transform_, sampling_ != Sampling::Nearest);
     } else if (Raster small{reduced(picture_.buffer, halvings[0], halvings[1]), {}}; small.buffer) {
@@ -269,12 +268,13 @@ void PictureDrawing::paintOver(const PixelRows& rows) const {
     if (!offset_ || !picture_.buffer) return;
     QRect place = pixelsAround(source_).translated(*offset_) & picture_.area().translated(*offset_) & rows.area;
     QPoint from = place.topLeft() - *offset_ - picture_.origin;
+    if (place.isEmpty()) return;
+    if (picture_.buffer->format() != PixelFormat::BGRA) // only one that replaces what is below comes so
+        return readPixels(*picture_.buffer, {from, place.size()}, rows.part(place).data, rows.bytesPerRow);
     for (int y = 0; y < place.height(); ++y) {
         auto* pixels = reinterpret_cast<const uint32_t*>(picture_.buffer->row(from.y() + y)) + from.x();
         uint32_t* to = rows.at(place.x(), place.y() + y);
-        if (picture_.buffer->format() == PixelFormat::BGRX)
-            copyOpaque(pixels, to, place.width());
-        else if (blend_ == BlendMode::Copy)
+        if (blend_ == BlendMode::Copy)
             mixRow(to, pixels, place.width(), weight_);
         else
             overRow(to, pixels, place.width(), weight_);

@@ -1,5 +1,6 @@
 #include "platform/graphics/ImageNode.h"
 
+#include "platform/frames/PixelMaker.h"
 #include "platform/graphics/Recording.h"
 
 #include <algorithm>
@@ -10,6 +11,11 @@ Raster Image::Node::raster() const {
     std::lock_guard lock(mutex_);
     if (!raster_.buffer) raster_ = make();
     return raster_;
+}
+
+Raster BufferNode::plainRaster(bool readsVideo) const {
+    const bool isVideo = buffer_->format() == PixelFormat::NV12 && !hasPixelMaker(*buffer_);
+    return buffer_->format() == PixelFormat::BGRX || (isVideo && readsVideo) ? Raster{buffer_, {}} : raster();
 }
 
 RecordingNode::RecordingNode(std::unique_ptr<Recording> recording, const QRect& extent)

@@ -21,8 +21,8 @@ public:
     virtual std::optional<QColor> color() const { return {}; }
     // Without a buffer when there is no memory, or none left in its budget.
     Raster raster() const;
-    // The picture for those who also read BGRX.
-    virtual Raster plainRaster() const { return raster(); }
+    // The picture for those who also read BGRX or, when they say so, NV12.
+    virtual Raster plainRaster(bool /*readsVideo*/) const { return raster(); }
 
 protected:
     explicit Node(const QRect& extent) : extent_(extent) {}
@@ -41,9 +41,7 @@ public:
     explicit BufferNode(PixelBufferRef buffer) : Node(QRect({}, buffer->size())), buffer_(std::move(buffer)) {}
     bool isOpaque() const override { return buffer_->attachments.opaque; }
     const PixelBufferRef& buffer() const { return buffer_; }
-    Raster plainRaster() const override {
-        return buffer_->format() == PixelFormat::BGRX ? Raster{buffer_, {}} : raster();
-    }
+    Raster plainRaster(bool readsVideo) const override;
 
 protected:
     Raster make() const override { return {PixelBuffer::bgra(buffer_), {}}; }

@@ -1,5 +1,6 @@
 #include "platform/graphics/QuickScaling.h"
 
+#include "platform/frames/PixelConversion.h"
 #include "platform/frames/Vectorized.h"
 #include "platform/graphics/Image.h"
 
@@ -37,8 +38,15 @@ PixelBufferRef halved(const PixelBuffer& picture) {
 
 PixelBufferRef quicklyScaled(const PixelBufferRef& picture, QSize size) {
     if (size.isEmpty()) return nullptr;
-    PixelBufferRef near = picture && picture->format() == PixelFormat::BGRX ? picture : PixelBuffer::bgra(picture);
-    while (near && near->width() >= 2 * size.width() && near->height() >= 2 * size.height()) near = halved(*near);
+    const auto isTwiceAsLarge = [size](const PixelBufferRef& than) {
+        return than->width() >= 2 * size.width() && than->height() >= 2 * size.height();
+    };
+    PixelBufferRef near = picture;
+    if (near && near->format() == PixelFormat::NV12 && isTwiceAsLarge(near))
+        near = halfSizedPixels(*near);
+    else if (near && near->format() != PixelFormat::BGRX)
+        near = PixelBuffer::bgra(near);
+    while (near && isTwiceAsLarge(near)) near = halved(*near);
     return !near || near->size() == size ? PixelBuffer::bgra(near) : Image(near).pixels(size);
 }
 

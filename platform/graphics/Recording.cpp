@@ -1,11 +1,15 @@
 #include "platform/graphics/Recording.h"
 
+#include "platform/frames/PixelConversion.h"
+#include "platform/frames/PixelMaker.h"
 #include "platform/graphics/DrawingCost.h"
 #include "platform/graphics/SpareBuffer.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/ParallelFor.h"
 
+#include <QRegion>
 #include <algorithm>
+#include <cstring>
 #include <mutex>
 #include <numeric>
 
@@ -33,6 +37,38 @@ bool canStandFor(const PixelBuffer& picture, const PixelBuffer& target) {
     constexpr uintptr_t rowAlignment = 64;
     return picture.bytesPerRow() == target.bytesPerRow() && uintptr_t(picture.bytes()) % rowAlignment == 0 &&
            picture.attachments.others.isEmpty() && picture.attachments.yCbCrMatrix.isEmpty();
+}
+
+// Whether encoders take the bytes as they are.
+bool travelsAsVideo(const PixelBuffer& picture) {
+    return picture.format() == PixelFormat::NV12 && hasUsualMatrix(picture) && picture.attachments.others.isEmpty();
+}
+
+constexpr int mostParts = 16; // that are drawn each by itself
+
+// Two by two pixels of a video have one colour.
+QRect evenlyAround(const QRect& area) {
+    const int left = area.x() & ~1, top = area.y() & ~1;
+    return {left, top, ((area.right() + 2) & ~1) - left, ((area.bottom() + 2) & ~1) - top};
+}
+
+void copyVideo(const PixelBuffer& from, PixelBuffer& to, const QRect& band) {
+    for (int i = 0; i < from.planeCount(); ++i) {
+        const auto &source = from.plane(i), &target = to.plane(i);
+        const int end = i == 0 ? band.bottom() + 1 : (band.bottom() + 2) / 2;
+        const size_t length = size_t(i == 0 ? from.width() : (from.width() + 1) / 2 * 2);
+        for (int y = i == 0 ? band.top() : band.top() / 2; y < end; ++y)
+            std::memcpy(target.data + size_t(y) * target.bytesPerRow, source.data + size_t(y) * source.bytesPerRow,
+                        length);
+    }
+}
+
+// On all processors.
+void forBands(const QRect& area, const std::function<void(const QRect& band)>& body) {
+    if (area.isEmpty()) return;
+    const int height = std::clamp(Recording::bandPixels / area.width(), 8, area.height() + 8) & ~1;
+    parallelFor((area.height() + height - 1) / height,
+                [&](int band) { body(QRect(area.x(), area.y() + band * height, area.width(), height) & area); });
 }
 
 // The latest that was needed, as long as somebody holds it: a show on which nothing is on air clears no frame.
@@ -93,28 +129,60 @@ PixelBufferRef Recording::draw(const QRect& area, std::shared_ptr<PixelBuffer> t
     }
     const bool needsTarget = target && !target->attachments.others.remove(SpareBufferAttachment);
     if (!needsTarget && target && drawings_.empty()) return blankFor(target);
-    if (!needsTarget && drawings_.size() == 1) {
-        auto* picture = dynamic_cast<PictureDrawing*>(drawings_.front().get());
-        const auto sole = picture ? picture->sole(area) : nullptr;
-        if (sole && !target) return PixelBuffer::bgra(sole);
-        if (sole && canStandFor(*sole, *target)) return sole;
+    if (!needsTarget && !drawings_.empty()) {
+        auto* lowest = dynamic_cast<PictureDrawing*>(drawings_.front().get());
+        const auto picture = lowest ? lowest->sole(area) : nullptr;
+        const bool isAlone = drawings_.size() == 1, isVideo = picture && travelsAsVideo(*picture);
+        if (picture && !target && isAlone) return PixelBuffer::bgra(picture);
+        if (picture && target && isAlone && (isVideo || canStandFor(*picture, *target))) return picture;
+        if (target && isVideo && isOpaque(area))
+            if (auto drawn = drawOverVideo(picture, target)) return drawn;
     }
     if (!target) target = PixelBuffer::create(area.size());
     if (!target) return nullptr;
     target->attachments.opaque = isOpaque(area);
-    drawBands({target->bytes(), target->bytesPerRow(), area});
+    const PixelRows all{target->bytes(), target->bytesPerRow(), area};
+    drawBands(area, [&](const QRect& band, Efforts& efforts) { drawBand(all.part(band), efforts); });
     return target;
 }
 
-void Recording::drawBands(const PixelRows& all) const {
-    const QRect& area = all.area;
+// Only what lies over the video is drawn and converted. All the rest is copied as it came; it becomes BGRA when
+// somebody asks for that. Both ways lead to the same colours, since BGRA tells more shades than video.
+PixelBufferRef Recording::drawOverVideo(const PixelBufferRef& video, const std::shared_ptr<PixelBuffer>& target) const {
+    const QRect area({}, video->size());
+    const auto result = PixelBuffer::create(video->size(), video->format());
+    if (!result) return nullptr;
+    result->attachments = video->attachments;
+    QRegion drawn;
+    for (auto drawing = std::next(drawings_.begin()); drawing != drawings_.end(); ++drawing)
+        drawn |= evenlyAround((*drawing)->area()) & area;
+    if (drawn.rectCount() > mostParts) drawn = drawn.boundingRect();
+
+    const PixelRows all{target->bytes(), target->bytesPerRow(), area};
+    drawBands(area, [&](const QRect& band, Efforts& efforts) {
+        copyVideo(*video, *result, band);
+        for (const QRect& part : drawn& band) {
+            drawBand(all.part(part), efforts);
+            convertPart(*target, *result, part);
+        }
+    });
+    target->attachments.opaque = true;
+    const PixelMaker makePixels = [video, target, rest = QRegion(area) - drawn] {
+        forBands(rest.boundingRect(), [&](const QRect& band) {
+            for (const QRect& part : rest& band)
+                readPixels(*video, part, target->row(part.y()) + 4 * part.x(), target->bytesPerRow());
+        });
+        return target;
+    };
+    result->attachments.others.insert(PixelMakerAttachment, QVariant::fromValue(makePixels));
+    return result;
+}
+
+void Recording::drawBands(const QRect& area,
+                          const std::function<void(const QRect& band, Efforts& efforts)>& draw) const {
     Efforts efforts(drawings_.size());
     const uint64_t begin = hostTime();
-    int height = std::clamp(bandPixels / area.width(), 8, area.height() + 8);
-    parallelFor((area.height() + height - 1) / height, [&](int band) {
-        QRect rows(area.x(), area.y() + band * height, area.width(), height);
-        drawBand(all.part(rows & area), efforts);
-    });
+    forBands(area, [&](const QRect& band) { draw(band, efforts); });
     const double elapsed = double(hostTime() - begin), total = std::accumulate(efforts.begin(), efforts.end(), 1.0);
     for (size_t i = 0; i < drawings_.size(); ++i) charge(*drawings_[i], uint64_t(elapsed * double(efforts[i]) / total));
 }

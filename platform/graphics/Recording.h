@@ -3,6 +3,7 @@
 #include "platform/graphics/Drawing.h"
 
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -29,7 +30,8 @@ public:
     void append(Recording&& other);
 
     // Carries the drawing out over the area, in bands on all processors. Into `target`, which has the area's size, or a
-    // buffer from the pool; a picture that lies there alone is answered itself. Null without memory.
+    // buffer from the pool; a picture that lies there alone is answered itself, and one above video is video, too, when
+    // the target is a spare one. Null without memory.
     PixelBufferRef draw(const QRect& area, std::shared_ptr<PixelBuffer> target = nullptr);
 
     // Pixels of one band. Tests set it to see that it makes no difference.
@@ -37,7 +39,8 @@ public:
 
 private:
     using Efforts = std::vector<std::atomic<uint64_t>>; // nanoseconds of all processors, for each drawing
-    void drawBands(const PixelRows& all) const;
+    PixelBufferRef drawOverVideo(const PixelBufferRef& video, const std::shared_ptr<PixelBuffer>& target) const;
+    void drawBands(const QRect& area, const std::function<void(const QRect& band, Efforts& efforts)>& draw) const;
     void drawBand(const PixelRows& band, Efforts& efforts) const;
 
     QRect limit_;

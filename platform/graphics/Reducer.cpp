@@ -34,6 +34,12 @@ VELA_VECTORIZED void addRows(const uint8_t* __restrict upper, int16_t upperWeigh
         sums[i] += weighed(centred(upper[i]), upperWeight) + weighed(centred(lower[i]), lowerWeight);
 }
 
+VELA_VECTORIZED void joinPlanes(const int16_t* __restrict luma, const int16_t* __restrict colors,
+                                int16_t* __restrict to, int count) {
+    for (int i = 0; i < count; ++i)
+        to[4 * i] = luma[i], to[4 * i + 1] = colors[i & ~1], to[4 * i + 2] = colors[i | 1], to[4 * i + 3] = 0;
+}
+
 // Adds to each pixel's lanes four more of the pixels that it mixes.
 VELA_VECTORIZED void addColumns(const int16_t* __restrict row, const int* __restrict first, int origin,
                                 const int16_t* __restrict weights, int length, int16_t* __restrict sums, int count) {
@@ -104,13 +110,16 @@ Reducer::Reducer(PixelBufferRef picture, const Axis& horizontal, const Axis& ver
     : picture_(std::move(picture)),
       origin_(area.topLeft()),
       columns_(horizontal, area.x(), area.width(), 4, 1 << 15),
-      rows_(vertical, area.y(), area.height(), 1, 1 << (7 + fractionBits)) {}
+      rows_(vertical, area.y(), area.height(), 1, 1 << (7 + fractionBits)) {
+    if (picture_->format() == PixelFormat::NV12) colors_.emplace(*picture_);
+}
 
 // The rows are mixed first, where the pixels lie side by side in memory; then what is left of them.
 void Reducer::fetch(int x, int y, int count, uint32_t* to) const {
     const size_t column = size_t(x - origin_.x()), row = size_t(y - origin_.y());
     const int* first = &columns_.first[column];
-    const auto [left, right] = std::minmax(first[0], first[count - 1]);
+    const auto [least, right] = std::minmax(first[0], first[count - 1]);
+    const int left = colors_ ? least & ~1 : least;
     const int wanted = 4 * (right - left) + columns_.length; // channels; those beyond the picture have no weight
     const int present = std::min(wanted, 4 * (picture_->width() - left));
 
@@ -118,16 +127,40 @@ void Reducer::fetch(int x, int y, int count, uint32_t* to) const {
     memory.assign(size_t(wanted + (lanes + 4) * count), 0);
     int16_t *mixed = memory.data(), *sums = mixed + wanted, *channels = sums + lanes * count;
     const int16_t* rowWeights = &rows_.weights[row * size_t(rows_.length)];
-    const auto pixels = [&, left = left](int tap) {
+    const auto pixels = [&](int tap) {
         return picture_->row(std::min(rows_.first[row] + tap, picture_->height() - 1)) + 4 * left;
     };
-    for (int tap = 0; tap < rows_.length; tap += 2)
-        addRows(pixels(tap), rowWeights[tap], pixels(tap + 1), rowWeights[tap + 1], mixed, present);
+    if (colors_)
+        mixVideo(left, present / 4, row, mixed);
+    else
+        for (int tap = 0; tap < rows_.length; tap += 2)
+            addRows(pixels(tap), rowWeights[tap], pixels(tap + 1), rowWeights[tap + 1], mixed, present);
 
     const int16_t* weights = &columns_.weights[column * size_t(columns_.length)];
     for (int done = 0; done < columns_.length; done += lanes)
         addColumns(mixed + done, first, left, weights + done, columns_.length, sums, count);
-    finish(sums, channels, to, count, picture_->format() == PixelFormat::BGRX ? 255 : 0);
+    finish(sums, channels, to, count, picture_->format() == PixelFormat::BGRA ? 0 : 255);
+    if (colors_) colors_->convert(to, count);
+}
+
+// Reads the two planes by themselves, which are less than half as much, and joins what comes of them to pixels of Y, U,
+// V and nothing. `left` is even.
+void Reducer::mixVideo(int left, int count, size_t row, int16_t* mixed) const {
+    const int even = (count + 1) / 2 * 2;
+    thread_local std::vector<int16_t> memory;
+    memory.assign(size_t(2 * even), 0);
+    int16_t *luma = memory.data(), *colors = luma + even;
+    const int16_t* weights = &rows_.weights[row * size_t(rows_.length)];
+    const auto rowAt = [&](int tap) { return std::min(rows_.first[row] + tap, picture_->height() - 1); };
+    const auto colorsAt = [&](int y) {
+        return picture_->plane(1).data + size_t(y / 2) * size_t(picture_->plane(1).bytesPerRow) + left;
+    };
+    for (int tap = 0; tap < rows_.length; tap += 2) {
+        const int upper = rowAt(tap), lower = rowAt(tap + 1);
+        addRows(picture_->row(upper) + left, weights[tap], picture_->row(lower) + left, weights[tap + 1], luma, count);
+        addRows(colorsAt(upper), weights[tap], colorsAt(lower), weights[tap + 1], colors, even);
+    }
+    joinPlanes(luma, colors, mixed, count);
 }
 
 } // namespace vela

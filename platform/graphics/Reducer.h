@@ -1,8 +1,9 @@
 #pragma once
 
-#include "platform/frames/PixelBuffer.h"
+#include "platform/frames/PixelConversion.h"
 
 #include <QRect>
+#include <optional>
 #include <vector>
 
 namespace vela {
@@ -16,7 +17,7 @@ public:
         double step, start;    // the target's coordinate times `step`, plus `start`, is the picture's
         int smallest, largest; // the pixels that may be read
     };
-    // `area` are the pixels of the target that will be asked for. The picture is BGRA or BGRX.
+    // `area` are the pixels of the target that will be asked for. The picture is BGRA, BGRX or NV12.
     Reducer(PixelBufferRef picture, const Axis& horizontal, const Axis& vertical, const QRect& area);
 
     // So many pixels of the target's row, from `x` on.
@@ -32,7 +33,10 @@ private:
         std::vector<int16_t> weights;
     };
 
+    void mixVideo(int left, int count, size_t row, int16_t* mixed) const;
+
     PixelBufferRef picture_;
+    std::optional<VideoColors> colors_; // of video
     QPoint origin_;
     Taps columns_, rows_;
 };

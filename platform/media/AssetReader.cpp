@@ -15,7 +15,7 @@ namespace {
 
 class VideoOutput : public AssetReaderOutput {
 public:
-    VideoOutput(AssetRef asset, const AssetTrack& track, PixelFormat format)
+    VideoOutput(AssetRef asset, const AssetTrack& track, std::optional<PixelFormat> format)
         : asset_(std::move(asset)), track_(track), converter_(format, track.naturalSize) {}
 
 protected:
@@ -143,7 +143,8 @@ AssetReader::~AssetReader() {
     cancelReading();
 }
 
-std::shared_ptr<AssetReaderOutput> AssetReader::addVideoOutput(const AssetTrack& track, PixelFormat format) {
+std::shared_ptr<AssetReaderOutput> AssetReader::addVideoOutput(const AssetTrack& track,
+                                                               std::optional<PixelFormat> format) {
     if (status_ != Status::Unknown || track.mediaType != MediaType::Video || !track.isDecodable) return nullptr;
     return outputs_.emplace_back(std::make_shared<VideoOutput>(asset_, track, format));
 }

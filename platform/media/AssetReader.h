@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <optional>
 
 namespace vela {
 
@@ -45,8 +46,9 @@ public:
     AssetReader(const AssetReader&) = delete;
 
     // Before the start; null when the track is not of that kind, or no decoder is there for it. Pictures come in
-    // buffers of the track's natural size, not turned.
-    std::shared_ptr<AssetReaderOutput> addVideoOutput(const AssetTrack& track, PixelFormat format = PixelFormat::BGRA);
+    // buffers of the track's natural size, not turned; without a format as the `PictureConverter` has it.
+    std::shared_ptr<AssetReaderOutput> addVideoOutput(const AssetTrack& track,
+                                                      std::optional<PixelFormat> format = PixelFormat::BGRA);
     // Any linear PCM. At most 8192 frames a buffer, without gaps from the start of the range on: where the track has no
     // sound there is silence.
     std::shared_ptr<AssetReaderOutput>

@@ -2,11 +2,11 @@
 
 #include "platform/media/Asset.h"
 #include "platform/threads/Log.h"
+#include "platform/threads/Processors.h"
 
 #include <QFile>
 #include <algorithm>
 #include <malloc.h>
-#include <thread>
 
 extern "C" {
 #include <libavcodec/avcodec.h>
@@ -122,9 +122,8 @@ Result<LibavPtr<AVCodecContext>> openDecoder(const AVStream* stream, DecoderThre
     if (status >= 0) {
         decoder->pkt_timebase = stream->time_base;
         // Each thread keeps pictures of its own, and a show plays several films: no more than the size calls for.
-        const int processors = int(std::max(1u, std::thread::hardware_concurrency()));
         const int enough = qint64(decoder->width) * decoder->height <= 2048 * 1088 ? 4 : 16;
-        decoder->thread_count = threads == DecoderThreads::Many ? std::min(processors + 1, enough) : 1;
+        decoder->thread_count = threads == DecoderThreads::Many ? std::min(processorCount() + 1, enough) : 1;
         status = avcodec_open2(decoder.get(), codec, nullptr);
     }
     if (status < 0) return mediaError(QStringLiteral("Cannot decode %1").arg(codec->name), status);

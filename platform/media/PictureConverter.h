@@ -8,14 +8,17 @@ namespace vela {
 // thread at a time.
 class PictureConverter {
 public:
-    // An empty size keeps the one of each picture.
-    explicit PictureConverter(PixelFormat format, QSize size = {}) : format_(format), size_(size) {}
+    // An empty size keeps the one of each picture. Without a format, pictures become what is drawn with the least work:
+    // NV12 when they are as good as that already, else BGRA.
+    explicit PictureConverter(std::optional<PixelFormat> format, QSize size = {}) : format_(format), size_(size) {}
 
     // Null without memory, or for pictures that nothing can be made of.
     PixelBufferRef convert(const AVFrame& frame);
 
 private:
-    const PixelFormat format_;
+    bool staysVideo(const AVFrame& frame) const;
+
+    const std::optional<PixelFormat> format_;
     const QSize size_;
     Scaler scaler_;
     HdrToning toning_;

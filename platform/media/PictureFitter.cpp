@@ -1,6 +1,7 @@
 #include "platform/media/PictureFitter.h"
 
 #include "platform/frames/PixelConversion.h"
+#include "platform/frames/PixelMaker.h"
 
 #include <algorithm>
 
@@ -60,7 +61,8 @@ LibavPtr<AVFrame> PictureFitter::fit(const PixelBufferRef& picture) {
     if (format_ == AV_PIX_FMT_NV12 && picture->size() == size_ && matrixOf(*picture) == matrixFor(size_))
         return share(picture);
     PixelBufferRef source = picture;
-    if (source->attachments.straightAlpha) source = PixelBuffer::bgra(source);
+    if (source->attachments.straightAlpha || (source->size() != size_ && hasPixelMaker(*source)))
+        source = PixelBuffer::bgra(source);
     auto from = frameAround(source);
     if (!from) return nullptr;
     const QSize shown = evenSize(source->size()) == size_ ? size_.boundedTo(source->size()) : source->size();

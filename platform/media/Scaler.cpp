@@ -1,10 +1,10 @@
 #include "platform/media/Scaler.h"
 
 #include "platform/threads/ParallelFor.h"
+#include "platform/threads/Processors.h"
 
 #include <algorithm>
 #include <atomic>
-#include <thread>
 
 extern "C" {
 #include <libavutil/frame.h>
@@ -104,12 +104,12 @@ bool Scaler::prepare(const Side& from, const Side& to) {
     if (sides_ == std::pair(from, to)) return true;
     sides_.reset();
     bands_.clear();
-    const int height = to.size.height(), processors = int(std::thread::hardware_concurrency());
+    const int height = to.size.height(), processors = processorCount();
     const auto whole = contextFor(from, to);
     if (!whole) return false;
     // The library takes no band with a part of the rows that share their colours, not even the last.
     const bool isDivisible = height % int(sws_receive_slice_alignment(whole.get())) == 0;
-    const int count = isDivisible ? std::clamp(height / 64, 1, std::clamp(processors, 1, 16)) : 1;
+    const int count = isDivisible ? std::clamp(height / 64, 1, std::min(processors, 16)) : 1;
     for (int i = 0, begin = 0; i < count; ++i) {
         const int end = i + 1 == count ? height : height * (i + 1) / count & ~15;
         bands_.push_back({contextFor(from, to), LibavPtr<AVFrame>(av_frame_alloc()), begin, end - begin});

@@ -2,9 +2,9 @@
 
 #include "platform/media/Codecs.h"
 #include "platform/media/PictureConverter.h"
+#include "platform/threads/Processors.h"
 
 #include <algorithm>
-#include <thread>
 
 extern "C" {
 #include <libavcodec/avcodec.h>
@@ -79,7 +79,7 @@ Result<std::unique_ptr<VideoDecoder>> VideoDecoder::create(const FormatDescripti
     }
     context->width = format.dimensions.width(), context->height = format.dimensions.height();
     context->pkt_timebase = timeBase;
-    context->thread_count = std::clamp(int(std::thread::hardware_concurrency()), 1, 16);
+    context->thread_count = std::min(processorCount(), 16);
     if (lowDelay) {
         context->thread_type = FF_THREAD_SLICE; // threads for whole pictures hold back one each
         context->flags |= AV_CODEC_FLAG_LOW_DELAY;

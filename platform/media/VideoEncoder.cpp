@@ -5,10 +5,10 @@
 #include "platform/media/EncoderContext.h"
 #include "platform/media/PictureFitter.h"
 #include "platform/media/prores/ProResEncoder.h"
+#include "platform/threads/Processors.h"
 
 #include <QRegularExpression>
 #include <map>
-#include <thread>
 
 extern "C" {
 #include <libavcodec/avcodec.h>
@@ -26,7 +26,7 @@ const char* presetFor(AVCodecID codec, QSize size, const VideoEncoderSettings& s
     if (!settings.realTime) return "medium";
     const int effort = codec == AV_CODEC_ID_HEVC ? 6 : 1; // compared with H.264
     const double pixels = double(size.width()) * size.height() * settings.expectedFrameRate * effort;
-    const double load = pixels / std::max(1u, std::thread::hardware_concurrency());
+    const double load = pixels / processorCount();
     return load < 2e7 ? "veryfast" : load < 4e7 ? "superfast" : "ultrafast";
 }
 
@@ -93,9 +93,7 @@ void LibavVideoEncoder::configure(QSize size, const VideoEncoderSettings& settin
     context.pix_fmt = codec == AV_CODEC_ID_H264 ? AV_PIX_FMT_NV12 : AV_PIX_FMT_YUV420P;
     setUpPictures(context, size, settings);
     context.flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
-    context.thread_count = codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC
-                               ? 0
-                               : std::clamp(int(std::thread::hardware_concurrency()), 1, 16);
+    context.thread_count = codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC ? 0 : std::min(processorCount(), 16);
 
     keyFrameInterval_ = int64_t(std::max(0.0, settings.maxKeyFrameIntervalDuration) * context.time_base.den);
     isConstantRate_ = settings.constantBitRate > 0;

@@ -1,7 +1,7 @@
 #include "platform/threads/ParallelFor.h"
 
 #include "platform/threads/InheritPriority.h"
-#include "platform/threads/RealtimeKit.h"
+#include "platform/threads/Processors.h"
 #include "platform/threads/ThisThread.h"
 #include "platform/threads/ThreadStarter.h"
 
@@ -9,9 +9,6 @@
 #include <atomic>
 #include <condition_variable>
 #include <mutex>
-#include <sched.h>
-#include <thread>
-#include <unistd.h>
 #include <vector>
 
 namespace vela {
@@ -40,20 +37,13 @@ struct Job {
     bool hasWork() const { return next.load(std::memory_order_relaxed) < count; }
 };
 
-// The caller may be drawing the picture that goes on air next, and waits for every helper that has begun: none may be
-// left behind ordinary work. Sound and clocks come first.
-void favourHelper() {
-    const sched_param belowSound{.sched_priority = 5};
-    if (sched_setscheduler(0, SCHED_RR | SCHED_RESET_ON_FORK, &belowSound) != 0) askForHighPriority(gettid());
-}
-
 // Threads that help with jobs. A job lives on its caller's stack, so it is only touched under the mutex or while it
 // counts a helper. Helpers leave other jobs for an urgent one as soon as they are done with the index in hand.
 class Team {
 public:
     Team() {
         inheritPriority(mutex_);
-        int helpers = std::max(1, int(std::thread::hardware_concurrency())) - 1;
+        const int helpers = processorCount() - 1;
         for (int i = 0; i < helpers; ++i) startThread([this] { help(); }).detach();
     }
 
@@ -73,7 +63,9 @@ public:
 private:
     void help() {
         nameThread("vela:bands");
-        favourHelper();
+        // The caller may be drawing the picture that goes on air next, and waits for every helper that has begun: none
+        // may be left behind ordinary work.
+        makeThreadRealtime(RealtimeWork::Helping);
         std::unique_lock lock(mutex_);
         while (true) {
             auto found = std::find_if(jobs_.begin(), jobs_.end(), [](Job* job) { return job->hasWork(); });

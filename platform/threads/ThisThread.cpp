@@ -30,9 +30,9 @@ bool isThreadUrgent() {
     return urgent;
 }
 
-bool makeThreadRealtime() {
+bool makeThreadRealtime(RealtimeWork work) {
     setThreadUrgent(true);
-    const sched_param parameters{.sched_priority = 10};
+    const sched_param parameters{.sched_priority = int(work)};
     // Threads that this one starts run normally.
     if (sched_setscheduler(0, SCHED_RR | SCHED_RESET_ON_FORK, &parameters) == 0) return true;
     const int error = errno;

@@ -3,12 +3,12 @@
 #include "platform/threads/AlarmClock.h"
 #include "platform/threads/InheritPriority.h"
 #include "platform/threads/Log.h"
+#include "platform/threads/Processors.h"
 #include "platform/threads/ThisThread.h"
 #include "platform/threads/ThreadStarter.h"
 
 #include <QFile>
 #include <algorithm>
-#include <thread>
 #include <unistd.h>
 
 namespace vela {
@@ -85,7 +85,7 @@ void ThreadPool::startThreads(size_t count) {
 }
 
 size_t ThreadPool::admit(size_t blockedJobs) {
-    static const size_t processors = std::max(2u, std::thread::hardware_concurrency());
+    static const size_t processors = size_t(std::max(2, processorCount()));
     const size_t most = std::min(processors + blockedJobs, MostInTurn);
     size_t missing = 0;
     while (!inTurn_.empty() && admitted_ < most) {

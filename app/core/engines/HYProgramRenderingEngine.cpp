@@ -62,7 +62,7 @@ void HYProgramRenderingEngine::unpauseRendering() {
 
 void HYProgramRenderingEngine::renderingLoop() {
     prepareThreadForText(); // before the clock runs
-    makeThreadRealtime();
+    makeThreadRealtime(RealtimeWork::Drawing);
     clock_->start(hostTime(), frameRate());
     drift.restart();
     MediaTime timeStamp = MediaTime::zero();

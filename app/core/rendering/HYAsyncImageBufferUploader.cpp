@@ -8,7 +8,7 @@ HYAsyncImageBufferUploader::HYAsyncImageBufferUploader(const Object* owner)
     : slots_(hy_dispatch_queue_create(owner, QStringLiteral("uploadQueue"))) {}
 
 bool HYAsyncImageBufferUploader::isReadyToDraw(const PixelBuffer& buffer) {
-    return buffer.format() == PixelFormat::BGRX ||
+    return buffer.format() == PixelFormat::BGRX || buffer.format() == PixelFormat::NV12 ||
            (buffer.format() == PixelFormat::BGRA && !buffer.attachments.straightAlpha);
 }
 

@@ -1,6 +1,7 @@
 #include "platform/capture/v4l2/V4L2Unpacker.h"
 
 #include "platform/capture/v4l2/V4L2Formats.h"
+#include "platform/frames/PixelConversion.h"
 #include "platform/frames/Vectorized.h"
 #include "platform/media/VideoDecoder.h"
 
@@ -12,10 +13,6 @@ namespace {
 
 VELA_VECTORIZED void swapPairs(const uint8_t* from, uint8_t* __restrict to, size_t bytes) {
     for (size_t i = 0; i < bytes / 2; ++i) to[2 * i] = from[2 * i + 1], to[2 * i + 1] = from[2 * i];
-}
-
-VELA_VECTORIZED void interleave(const uint8_t* u, const uint8_t* v, uint8_t* __restrict to, size_t pairs) {
-    for (size_t i = 0; i < pairs; ++i) to[2 * i] = u[i], to[2 * i + 1] = v[i];
 }
 
 // Brings U Y V Y from the full range to that of video, 16 to 235 and 240, as no packed format has the other.
@@ -96,7 +93,7 @@ bool V4L2Unpacker::copyPlanar(std::span<const uint8_t> bytes, PixelBuffer& pictu
         if (subtype_ == CameraFormat::NV12)
             std::memcpy(row, from + y * stride, pairs * 2);
         else
-            interleave(from + y * (stride / 2), from + (colors.height + y) * (stride / 2), row, pairs);
+            interleaveColors(from + y * (stride / 2), from + (colors.height + y) * (stride / 2), row, pairs);
     }
     return true;
 }

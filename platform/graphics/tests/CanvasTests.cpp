@@ -1,6 +1,8 @@
 #include "Pictures.h"
+#include "platform/frames/PixelConversion.h"
 #include "platform/graphics/Filters.h"
 #include "platform/graphics/Recording.h"
+#include "platform/graphics/SpareBuffer.h"
 
 #include <functional>
 #include <gtest/gtest.h>
@@ -157,8 +159,67 @@ TEST(Canvas, DrawsWhatHasNoAlphaAsOpaque) {
                 });
             };
             EXPECT_EQ(difference(with(opaque), with(bare)), 0) << name << (isFirst ? "" : ", over something");
+            const PixelBufferRef video = convertedPixels(opaque, PixelFormat::NV12); // a new one: it keeps other forms
+            const PixelBufferRef seen = PixelBuffer::bgra(convertedPixels(opaque, PixelFormat::NV12));
+            EXPECT_LE(difference(with(seen), with(video)), 3) << "video " << name;
         }
     EXPECT_EQ(difference(Image(bare).pixels(), opaque), 0);
+}
+
+// Encoders get the bytes of the film, and whoever looks closer sees the same as if all had been drawn.
+TEST(Canvas, WhatLiesAboveVideoChangesNothingAroundIt) {
+    const struct {
+        const char* name;
+        std::function<void(Canvas&)> draw;
+    } cases[] = {{"nothing", [](Canvas&) {}},
+                 {"a logo",
+                  [](Canvas& c) {
+                      c.drawImage(sample({41, 27}, 2, true), QRectF(31, 17, 41, 27));
+                  }},
+                 {"a logo that moves in",
+                  [](Canvas& c) {
+                      c.drawImage(sample({40, 30}), QRectF(-12.3, 161.4, 40, 30));
+                  }},
+                 {"text",
+                  [](Canvas& c) {
+                      c.drawText({.string = "Title"}, {101, 51, 150, 40});
+                  }},
+                 {"a shadow", [](Canvas& c) {
+                      c.beginGroup({.filters = {filters::dropShadow(Qt::black, {5, 9}, 6)}});
+                      c.fill(QRectF(200, 100, 33, 21), Qt::white);
+                      c.endGroup();
+                  }}};
+    for (const QSize size : {QSize(320, 180), QSize(321, 181)}) {
+        const auto film = PixelBuffer::create(size);
+        for (int y = 0; y < size.height(); ++y)
+            for (int x = 0; x < size.width(); ++x)
+                reinterpret_cast<uint32_t*>(film->row(y))[x] = qRgb(60 + x / 4, 90 + y / 2, 200 - x / 3);
+        film->attachments.opaque = true;
+        for (const auto& [name, draw] : cases) {
+            const auto with = [&, &draw = draw](const PixelBufferRef& picture) {
+                auto target = PixelBuffer::create(size);
+                target->attachments.others.insert(SpareBufferAttachment, true);
+                Canvas canvas(std::move(target));
+                canvas.drawImage(picture);
+                draw(canvas);
+                return canvas.finish();
+            };
+            const PixelBufferRef drawn = with(PixelBuffer::bgra(convertedPixels(film, PixelFormat::NV12)));
+            const PixelBufferRef video = with(convertedPixels(film, PixelFormat::NV12));
+            ASSERT_EQ(video->format(), PixelFormat::NV12) << name;
+            const PixelBufferRef coded = convertedPixels(drawn, PixelFormat::NV12);
+            for (int plane : {0, 1})
+                for (int y = 0; y < video->plane(plane).height; ++y) {
+                    const auto row = [&](const PixelBufferRef& of) {
+                        return QByteArray(reinterpret_cast<const char*>(of->plane(plane).data) +
+                                              y * of->plane(plane).bytesPerRow,
+                                          of->plane(plane).width * (plane + 1));
+                    };
+                    ASSERT_EQ(row(video), row(coded)) << name << ", row " << y << " of plane " << plane;
+                }
+            EXPECT_EQ(difference(PixelBuffer::bgra(video), drawn), 0) << name;
+        }
+    }
 }
 
 TEST(Canvas, PlacesPictures) {

@@ -2,13 +2,13 @@
 
 #include "platform/media/Libav.h"
 #include "platform/media/PictureFitter.h"
+#include "platform/threads/Processors.h"
 #include "platform/threads/Queue.h"
 
 #include <QtEndian>
 #include <algorithm>
 #include <bit>
 #include <cmath>
-#include <thread>
 
 extern "C" {
 #include <libavutil/frame.h>
@@ -97,7 +97,7 @@ Result<std::vector<SampleBufferRef>> ProResEncoder::encode(const SampleBufferRef
     });
     coming_.push_back(task->get_future());
     Queue::global(Queue::Quality::UserInitiated).async([task] { (*task)(); });
-    return takeCoded(std::clamp(std::thread::hardware_concurrency(), 2u, 16u));
+    return takeCoded(size_t(std::clamp(processorCount(), 2, 16)));
 }
 
 Result<std::vector<SampleBufferRef>> ProResEncoder::finish() {

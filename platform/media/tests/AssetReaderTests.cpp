@@ -46,7 +46,7 @@ QString make(const Film& film) {
 }
 
 std::vector<SampleBufferRef> readAll(const AssetRef& asset, MediaType type, const MediaTime& start = MediaTime::zero(),
-                                     PixelFormat format = PixelFormat::BGRA) {
+                                     std::optional<PixelFormat> format = PixelFormat::BGRA) {
     std::vector<SampleBufferRef> samples;
     if (!asset) return samples;
     AssetReader reader(asset);
@@ -362,6 +362,35 @@ TEST(AssetReader, GivesTheFormatAskedFor) {
             EXPECT_GE(white[i], 253);
             EXPECT_LE(black[i], 2);
         }
+    }
+}
+
+// Whoever reads the bytes would take other kinds of video for the usual one, and show wrong colours.
+TEST(AssetReader, LeavesOnlyTheUsualVideoAsItIs) {
+    const struct {
+        const char *name, *form;
+        PixelFormat format;
+    } kinds[] = {{"usual", "format=yuv420p", PixelFormat::NV12},
+                 {"odd", "crop=319:179,format=yuv420p", PixelFormat::NV12},
+                 {"deep", "format=yuv420p10", PixelFormat::BGRA},
+                 {"fine", "format=yuv444p", PixelFormat::BGRA},
+                 {"full", "scale=out_range=pc,format=yuv420p", PixelFormat::BGRA},
+                 {"other matrix", "scale=out_color_matrix=bt709,format=yuv420p", PixelFormat::BGRA},
+                 {"wide", "format=yuv420p,setsar=2", PixelFormat::BGRA}};
+    for (const auto& [name, form, format] : kinds) {
+        SCOPED_TRACE(name);
+        QString arguments = QStringLiteral("-f lavfi -i smptebars=s=320x180:d=0.1 -vf %1 -c:v ffv1").arg(form);
+        if (QByteArray(name) == "full") arguments += " -color_range pc";
+        if (QByteArray(name) == "other matrix") arguments += " -colorspace bt709";
+        const auto asset = open(clips().make(QString(name).remove(' ') + "-kind.mkv", arguments));
+        const auto pictures = readAll(asset, MediaType::Video, MediaTime::zero(), std::nullopt),
+                   usual = readAll(asset, MediaType::Video);
+        ASSERT_FALSE(pictures.empty() || usual.size() != pictures.size());
+        EXPECT_EQ(pictures[0]->image->format(), format);
+        const auto seen = PixelBuffer::bgra(pictures[0]->image), wanted = PixelBuffer::bgra(usual[0]->image);
+        ASSERT_EQ(seen->size(), wanted->size());
+        for (int x = 20; x < seen->width(); x += 45) // in the middle of each bar
+            for (int i = 0; i < 4; ++i) EXPECT_NEAR(seen->row(60)[4 * x + i], wanted->row(60)[4 * x + i], 3) << x;
     }
 }
 

@@ -9,13 +9,24 @@ namespace vela {
 
 namespace {
 
-constexpr size_t picturesAhead = 6;
+// Pictures are decoded ahead for a machine that is busy for a moment: as many as last for so long, but fewer of large
+// ones, and only a few before the film begins.
+constexpr double secondsAhead = 0.4;
+constexpr qint64 bytesAhead = 80 << 20;
+constexpr size_t leastAhead = 6;
 constexpr double openAhead = 2;      // s before the end of a round
 constexpr double longestGap = 1;     // s between two frames of the renderer; a longer one is a pause
 constexpr double stampError = 0.002; // s; some containers round to milliseconds
 
 template <typename T> bool isReady(const std::future<T>& future) {
     return future.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+}
+
+qint64 bytesOf(const PixelBuffer& picture) {
+    qint64 bytes = 0;
+    for (int i = 0; i < picture.planeCount(); ++i)
+        bytes += qint64(picture.plane(i).bytesPerRow) * picture.plane(i).height;
+    return bytes;
 }
 
 // A decoder takes its time to end, too.
@@ -102,7 +113,7 @@ MoviePlayback::Step MoviePlayback::advance(double layerTime, double frameDuratio
 // A few pictures at a time, so that a stop or a seek need not wait behind a decoder that is too slow.
 void MoviePlayback::readAhead() {
     requireCurrent(queue_);
-    for (size_t count = 0; count < picturesAhead; ++count) {
+    for (size_t count = 0; count < leastAhead; ++count) {
         while (readSound()) {
         }
         if (!readPicture() && !beginNextRound()) break;
@@ -120,7 +131,7 @@ void MoviePlayback::readAhead() {
 bool MoviePlayback::readPicture() {
     if (!round_->hasPicturesLeft()) return false;
     std::unique_lock lock(mutex_);
-    if (pictures_.size() >= picturesAhead) return false;
+    if (hasEnoughPictures()) return false;
     const double wanted = nextWantedTime();
     lock.unlock();
     auto picture = round_->readPicture(wanted - roundBegin_);
@@ -129,6 +140,12 @@ bool MoviePlayback::readPicture() {
     lock.lock();
     pictures_.push_back(std::move(*picture));
     return true;
+}
+
+bool MoviePlayback::hasEnoughPictures() const {
+    if (pictures_.size() < leastAhead || !hasBegun_) return pictures_.size() >= leastAhead;
+    return pictures_.back().time - pictures_.front().time >= secondsAhead ||
+           qint64(pictures_.size()) * bytesOf(*pictures_.front().sample->image) >= bytesAhead;
 }
 
 // The time of the renderer's first frame for which no picture has been read.

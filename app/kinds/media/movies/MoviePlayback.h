@@ -67,7 +67,8 @@ private:
     // On the queue.
     void readAhead();
     bool readPicture();
-    double nextWantedTime() const; // under the mutex
+    bool hasEnoughPictures() const; // under the mutex, as the next
+    double nextWantedTime() const;
     bool readSound();
     bool beginNextRound();
     void openNextRound();

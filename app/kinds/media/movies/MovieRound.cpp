@@ -39,7 +39,7 @@ Result<std::shared_ptr<MovieRound>> MovieRound::open(const QString& path, const 
         round->orientation_ = video->orientation();
         if (round->orientation_ == int(VideoOrientation::Unknown))
             velaLog(LogMovies, 2, QStringLiteral("WARNING: Movie file orientation not found!"));
-        round->pictures_ = round->reader_.addVideoOutput(*video);
+        round->pictures_ = round->reader_.addVideoOutput(*video, std::nullopt);
         if (!round->pictures_)
             velaLog(LogMovies, 1, QStringLiteral("ERROR: Cannot add video track output. %1").arg(path));
     }
@@ -70,14 +70,16 @@ std::optional<MovieRound::Picture> MovieRound::readPicture(double wanted) {
         pictures_.reset();
         return std::nullopt;
     }
-    PixelBufferRef image = PixelBuffer::bgra(sample->image);
-    if (const auto orientation = VideoOrientation(orientation_); image && orientation != VideoOrientation::Upright)
-        if (auto upright = rotatePixelBuffer(image, orientation)) image = std::move(upright);
+    const auto orientation = VideoOrientation(orientation_);
+    PixelBufferRef image = sample->image;
+    if (image->attachments.straightAlpha || orientation != VideoOrientation::Upright)
+        if (auto pixels = PixelBuffer::bgra(image)) image = std::move(pixels);
+    if (auto upright = rotatePixelBuffer(image, orientation)) image = std::move(upright);
 
     const double time = sample->presentationTime().seconds() - start();
     const double duration = sample->duration().isNumeric() ? sample->duration().seconds() : 0;
     picturesEnd_ = std::min(std::max(picturesEnd_, time + duration), reader_.timeRange().duration.seconds());
-    return Picture{std::max(0.0, time), SampleBuffer::video(image ? image : sample->image, sample->timing)};
+    return Picture{std::max(0.0, time), SampleBuffer::video(image, sample->timing)};
 }
 
 SampleBufferRef MovieRound::readSound(bool fitsLoop) {
