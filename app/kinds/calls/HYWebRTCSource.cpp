@@ -5,6 +5,7 @@
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/SourceKind.h"
+#include "app/core/sources/base/OnAirTrouble.h"
 #include "app/core/sources/base/PersonPlaceholder.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "platform/data/Values.h"
@@ -84,11 +85,12 @@ void HYWebRTCSource::begin() {
     };
     call = make<PartnerCall>(PartnerCall::Owner{owner, videoProvider, audioProviderSettings, weak, picture, sound});
     observations_.push_back(call->isConnected.observe(this, [this](bool is) { connectedToPeer = is; }));
-    for (const char* key : {"connectedToPeer", "tallyState"})
-        observations_.push_back(observe(this, key, [this](const Change&) {
-            const bool isMissed = tallyState() == HYTallyStateProgram && !connectedToPeer();
-            troubles->tell("guest", {.text = isMissed ? "On air without the guest" : ""});
-        }));
+    std::ranges::move(tellWhenMissedOnAir(*this, {"connectedToPeer", "call.hasProblem"},
+                                          [this] {
+                                              const bool isTold = connectedToPeer() || call->hasProblem();
+                                              return isTold ? QString() : QStringLiteral("The guest is not there");
+                                          }),
+                      std::back_inserter(observations_));
     observations_.push_back(call->hasProblem.observe(this, [this](bool has) {
         troubles->tell("call", {.text = has ? call->status() : "", .weight = Trouble::Weight::Error});
     }));

@@ -67,7 +67,7 @@ TEST_F(CallShow, ARemovedSourceHangsUpAndGivesBackItsMix) {
     const auto mixes = show->audioMixer->activeMixes();
     const auto source = addGuest();
     source->updateTallyState(HYTallyStateProgram, show.get());
-    EXPECT_TRUE(eventually([&] { return source->troubles->gravest().text == "On air without the guest"; }));
+    EXPECT_TRUE(eventually([&] { return source->troubles->gravest().text == "The guest is not there"; }));
     Caller guest(local.address, source->callID());
     ASSERT_EQ(guest.join("guest", "a"), "ok");
     ASSERT_TRUE(guest.hear("offer"));

@@ -1,4 +1,3 @@
-#include "app/base/shell/preferences/SS_PreferencePaneProtocol.h"
 #include "app/kinds/camera/HYCameraExtensionOutputDestination.h"
 #include "app/window/outputlist/OutputForm.h"
 #include "platform/ui/Views.h"
@@ -6,21 +5,12 @@
 namespace vela {
 
 class HYVirtualCameraSettingsViewController : public ViewController {
-public:
-    HYVirtualCameraSettingsViewController() {
-        addAction("showExtensions:", [](const ActionSender&) { selectPrefPane("HYPrefsExtensions"); });
-    }
-
-private:
     QWidget* loadView() override {
         const auto settings = std::static_pointer_cast<HYVirtualCameraSettings>(representedObject());
         Form form(this);
         form.value("Camera:", "cameraName")
             .note("Most programs see it only through the driver v4l2loopback, under the name that was given to that.")
             .shownIf("isExtensionInstalled");
-        form.button("Show Extensions…", "showExtensions:")
-            .note("Virtual Camera Extension not installed")
-            .shownIf("!isExtensionInstalled");
         addVideoChooser(form, *settings);
         addAudioChooser(form, *settings);
         addShowOptions(form);

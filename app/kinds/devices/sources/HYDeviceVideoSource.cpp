@@ -6,6 +6,7 @@
 #include "app/core/engines/HYProgramRenderingEngine.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/sources/SourceKind.h"
+#include "app/core/sources/base/OnAirTrouble.h"
 #include "app/kinds/devices/DeviceTitles.h"
 #include "app/kinds/devices/HYDeviceManager.h"
 #include "app/kinds/devices/cameras/CameraRemoteControl.h"
@@ -89,6 +90,10 @@ void HYDeviceVideoSource::setup() {
             setVideoFrameAndApplyFilter(nullptr);
     }));
     followTroubleOf("videoDevice");
+    std::ranges::move(
+        tellWhenMissedOnAir(*this, {"videoDevice"},
+                            [this] { return videoDevice() ? QString() : QStringLiteral("No camera is chosen"); }),
+        std::back_inserter(observations_));
 }
 
 void HYDeviceVideoSource::observeChoice(const QString& key, Block didChange) {

@@ -5,6 +5,7 @@
 #include "app/core/show/LastRecording.h"
 #include "app/core/show/RecordingNotification.h"
 #include "app/core/sources/SourceKind.h"
+#include "app/core/sources/base/OnAirTrouble.h"
 #include "platform/object/NotificationCenter.h"
 
 namespace vela {
@@ -31,6 +32,9 @@ void HYLastRecordingSource::setup() {
                 play(notification.userInfo.value(HYFileWriterOutputDestinationDidStopNotificationURLKey).toUrl());
         },
         Queue::main());
+    emptyObservations_ = tellWhenMissedOnAir(*this, {"fileReference"}, [this] {
+        return fileReference() ? QString() : QStringLiteral("There is no recording yet");
+    });
     findLastRecording(weakOf(this), [this](const QUrl& url) {
         if (!fileReference()) play(url);
     });
@@ -52,6 +56,7 @@ void HYLastRecordingSource::deactivateForRenderingTarget(HYRenderingTarget targe
 void HYLastRecordingSource::cleanup() {
     HYMoviePlayerSource::cleanup();
     recordingDidEndObserver_.reset();
+    emptyObservations_.clear();
 }
 
 QVariantMap HYLastRecordingSource::dictionaryRepresentation() const {

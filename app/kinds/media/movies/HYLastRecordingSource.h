@@ -25,6 +25,7 @@ private:
     QUrl waiting_; // the main thread's
     LastRecording last_;
     Token recordingDidEndObserver_;
+    std::vector<Token> emptyObservations_;
 };
 
 } // namespace vela

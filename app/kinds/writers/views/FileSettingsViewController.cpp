@@ -65,11 +65,8 @@ QString FileSettingsViewController::capacityText() const {
 
 void FileSettingsViewController::updateResolvedPathView() {
     const bool isMeasured = settings_->bytesAvailableOnVolume() >= 0;
-    const Error problem = settings_->folderProblem();
-    locationRow_->note(isMeasured && !problem ? capacityText() : QString());
-    locationRow_->setError(!problem     ? QString()
-                           : isMeasured ? problem.localizedDescription()
-                                        : "Invalid destination path.");
+    locationRow_->note(isMeasured ? capacityText() : QString());
+    locationRow_->setError(isMeasured || !settings_->folderProblem() ? "" : "Invalid destination path.");
     if (const QString folder = pathWithoutTilde(recordLocationView_->text()); !folder.isEmpty())
         filenameRow_->note(QDir(folder).filePath(resolvedFilename()));
     updateAdvancedSettingsSummaryTitle();
