@@ -26,6 +26,7 @@ Trouble troubleWithSourcesOf(const HYAudioMixConfiguration& mix) {
         told.text = QStringLiteral("“%1”: %2").arg(source->name(), told.text);
         gravest = told;
     }
+    gravest.weight = Trouble::Weight::Warning; // what the output lacks itself comes first
     return gravest;
 }
 
