@@ -11,6 +11,7 @@
 #include "app/core/sources/SourceControls.h"
 #include "app/core/sources/SourceKind.h"
 #include "app/remote/HYHTTPContextProvider.h"
+#include "app/remote/resources/ApiTroubles.h"
 #include "platform/data/Json.h"
 
 namespace vela::mcp {
@@ -42,7 +43,9 @@ Payload listOfDocument(const QString& documentID, const QString& member, List li
 }
 
 QVariantMap documentEntry(const HYDocument& document) {
+    const auto troubles = document.attachment<ShowTroubles>();
     return {{"id", document.identifier()},
+            {"troubles", troubles ? apiTroubles(troubles->shown()) : QVariantList()},
             {"title", document.displayName()},
             {"isLive", isOnAir(document.showController->showState)}};
 }
@@ -58,6 +61,7 @@ QVariantMap sourceEntry(const HYSource& source) {
     QVariantMap entry{{"id", source.identifier()},
                       {"name", textOrNull(source.name())},
                       {"type", SourceKind::classNameOf(source)},
+                      {"troubles", apiTroubles(*source.troubles())},
                       {"availableActions", source.availableActions()},
                       {"isMediaControllable", dynamic_cast<const HYMediaControllable*>(&source) != nullptr},
                       {"filters", entries(source.filters(), filterEntry)}};
@@ -71,6 +75,7 @@ QVariantMap outputEntry(const HYOutputDestination& output) {
             {"title", textOrNull(output.title())},
             {"type", output.kind().representedType},
             {"isLive", output.isLive()},
+            {"troubles", apiTroubles(*output.troubles())},
             {"isReadyToGoLive", output.isReadyToGoLive()},
             {"isAPIStartStoppable", output.isAPIStartStoppable()}};
 }
