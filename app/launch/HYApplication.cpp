@@ -10,9 +10,11 @@
 #include "platform/ui/Actions.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Popover.h"
+#include "platform/ui/ToolTips.h"
 #include "platform/ui/WindowController.h"
 
 #include <QFileOpenEvent>
+#include <QHelpEvent>
 #include <QKeyEvent>
 #include <QWindow>
 
@@ -129,13 +131,6 @@ void bringToFront() {
     window->activateWindow();
 }
 
-// Names and messages come from anybody, and show what they say. A text that is meant to be formatted begins with
-// "<qt>".
-void keepToolTipPlain(QWidget& widget) {
-    const QString text = widget.toolTip();
-    if (Qt::mightBeRichText(text) && !text.startsWith("<qt>")) widget.setToolTip("<qt>" + text.toHtmlEscaped());
-}
-
 } // namespace
 
 HYApplication::HYApplication(int& argc, char** argv)
@@ -144,6 +139,7 @@ HYApplication::HYApplication(int& argc, char** argv)
           open(filesAndUrls);
       }) {
     connect(this, &QGuiApplication::focusWindowChanged, this, passKeyboardToQuestion, Qt::QueuedConnection);
+    installEventFilter(this);
     MainTurn::watch();
     setReportListener({[](const QString& name, const QVariantMap& properties) {
                            HYDiagnostics::shared().reportEventWithName(name, properties);
@@ -173,7 +169,6 @@ bool HYApplication::notify(QObject* receiver, QEvent* event) {
         const QEvent::Type type = event->type();
         if (type == QEvent::MouseButtonPress && receiver->isWidgetType())
             endTypingBeside(static_cast<QWidget*>(receiver));
-        if (type == QEvent::ToolTip && receiver->isWidgetType()) keepToolTipPlain(*static_cast<QWidget*>(receiver));
         if (type == QEvent::KeyRelease && receiver->isWindowType())
             heldKeys.noteRelease(*static_cast<QKeyEvent*>(event));
         // The window system gives a key to the window, which passes it to the focused view and its owners. One that is
@@ -216,6 +211,12 @@ void HYApplication::reportException(const Exception& exception) {
 }
 
 // ---- Files and URLs from outside
+
+// Of each view on the way from the one under the pointer to its window.
+bool HYApplication::eventFilter(QObject* receiver, QEvent* event) {
+    return event->type() == QEvent::ToolTip && receiver->isWidgetType() &&
+           showGivenToolTip(*static_cast<QWidget*>(receiver), *static_cast<QHelpEvent*>(event));
+}
 
 bool HYApplication::event(QEvent* event) {
     if (event->type() == QEvent::Quit) {

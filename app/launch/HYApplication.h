@@ -20,6 +20,7 @@ public:
     ~HYApplication() override;
 
     bool notify(QObject* receiver, QEvent* event) override;
+    bool eventFilter(QObject* receiver, QEvent* event) override;
     // From any thread; the alert comes up on the main one.
     void reportException(const Exception& exception);
 

@@ -2,12 +2,12 @@
 
 #include "platform/ui/Binding.h"
 #include "platform/ui/Images.h"
+#include "platform/ui/ToolTips.h"
 
 #include <QHelpEvent>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QPainterPath>
-#include <QToolTip>
 
 namespace vela {
 
@@ -221,7 +221,7 @@ bool SegmentedControl::event(QEvent* event) {
         auto* help = static_cast<QHelpEvent*>(event);
         const int index = segmentAt(help->pos());
         if (index >= 0 && !segments_[index].toolTip.isEmpty()) {
-            QToolTip::showText(help->globalPos(), segments_[index].toolTip, this, rectOf(index));
+            showToolTip(help->globalPos(), segments_[index].toolTip, *this, rectOf(index));
             return true;
         }
     }

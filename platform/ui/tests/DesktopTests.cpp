@@ -10,19 +10,23 @@
 #include "platform/ui/Popover.h"
 #include "platform/ui/SegmentedControl.h"
 #include "platform/ui/TextField.h"
+#include "platform/ui/ToolTips.h"
 #include "platform/ui/WindowController.h"
 
 #include <QApplication>
 #include <QDialogButtonBox>
 #include <QDir>
 #include <QFileDialog>
+#include <QHelpEvent>
 #include <QLabel>
 #include <QLineEdit>
-#include <QListView>
+#include <QListWidget>
+#include <QMenu>
 #include <QPushButton>
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
+#include <QToolTip>
 #include <QVariantAnimation>
 #include <gtest/gtest.h>
 
@@ -339,6 +343,29 @@ TEST(NumberField, KeepsTheValueBehindTheText) {
     for (const char* text : {"2.5", "2,5", "2,5 dB"}) EXPECT_EQ(formatter->valueForString(text), QVariant(2.5)) << text;
     EXPECT_EQ(NumberFormatter("#,##0.###").stringForValue(29.97002997), "29.97");
     EXPECT_EQ(NumberFormatter("#,##0.###").stringForValue(12000), QLocale().toString(12000));
+}
+
+TEST(ToolTips, ShowForeignTextsAsTheyAre) {
+    const QString foreign = "<img src=/etc/secret.png>", disguised = "<qt>" + foreign;
+    QWidget view;
+    QListWidget list(&view);
+    (new QListWidgetItem("Row", &list))->setToolTip(foreign);
+    QMenu menu(&view);
+    menu.setToolTipsVisible(true);
+    menu.addAction("Item")->setToolTip(foreign);
+    view.setToolTip(disguised);
+    list.resize(100, 100);
+    menu.resize(menu.sizeHint());
+    const auto shownOver = [](QWidget& widget, const QPoint& place) {
+        const QHelpEvent event(QEvent::ToolTip, place, widget.mapToGlobal(place));
+        return showGivenToolTip(widget, event) ? QToolTip::text() : "none";
+    };
+    const QString plain = "<qt>" + foreign.toHtmlEscaped();
+    EXPECT_EQ(shownOver(view, {150, 150}), "<qt>" + disguised.toHtmlEscaped());
+    EXPECT_EQ(shownOver(*list.viewport(), list.visualItemRect(list.item(0)).center()), plain);
+    EXPECT_EQ(shownOver(menu, menu.actionGeometry(menu.actions().first()).center()), plain);
+    EXPECT_EQ(shownOver(*list.viewport(), {50, 95}), "none");
+    QToolTip::hideText();
 }
 
 TEST(PopUpButton, ChoosesByWhatItsItemsStandFor) {

@@ -4,13 +4,13 @@
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/base/uikit/controls/menus/HYMenu.h"
 #include "platform/ui/Binding.h"
+#include "platform/ui/ToolTips.h"
 
 #include <QApplication>
 #include <QKeyEvent>
 #include <QMenuBar>
 #include <QPainter>
 #include <QPainterPath>
-#include <QToolTip>
 
 namespace vela {
 
@@ -158,8 +158,7 @@ void HYThemeSRRecorderControl::take(const NMHotkey& hotkey) {
 
 void HYThemeSRRecorderControl::showRefusal(const QString& text) {
     if (std::exchange(refusal_, text).isEmpty() && text.isEmpty()) return;
-    QToolTip::showText(mapToGlobal(QPoint(0, height() / 2)), text.isEmpty() ? text : "<qt>" + text.toHtmlEscaped(),
-                       this);
+    showToolTip(mapToGlobal(QPoint(0, height() / 2)), text, *this);
 }
 
 bool HYThemeSRRecorderControl::event(QEvent* event) {

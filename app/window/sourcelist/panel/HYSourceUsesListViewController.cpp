@@ -19,7 +19,7 @@ void addRow(QListWidget& list, const QString& text, const QIcon& image, Font fon
     if (shown.isNull()) shown = highResolutionImage(iconSize, [](QPainter&) {});
     auto* item = new QListWidgetItem(shown, text, &list);
     item->setFont(themeFont(font));
-    item->setToolTip("<qt>" + text.toHtmlEscaped());
+    item->setToolTip(text);
     item->setSizeHint({0, rowHeight});
     if (isOnAir) item->setForeground(textColor(Tone::Error));
 }

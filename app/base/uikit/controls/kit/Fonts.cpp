@@ -1,10 +1,10 @@
 #include "app/base/uikit/controls/kit/Fonts.h"
 
 #include "app/base/uikit/controls/HYTheme.h"
+#include "platform/ui/ToolTips.h"
 
 #include <QHelpEvent>
 #include <QPainter>
-#include <QToolTip>
 
 namespace vela {
 
@@ -82,7 +82,7 @@ void Label::paintEvent(QPaintEvent*) {
 
 bool Label::event(QEvent* event) {
     if (event->type() != QEvent::ToolTip || !toolTip().isEmpty() || shownText() == text()) return QLabel::event(event);
-    QToolTip::showText(static_cast<QHelpEvent*>(event)->globalPos(), "<qt>" + text().toHtmlEscaped(), this);
+    showToolTip(static_cast<QHelpEvent*>(event)->globalPos(), text(), *this);
     return true;
 }
 

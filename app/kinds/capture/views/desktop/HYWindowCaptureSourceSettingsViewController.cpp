@@ -47,7 +47,7 @@ private:
         QString title = window.ownerName.isEmpty() ? "Unknown App" : window.ownerName;
         if (!window.title.isEmpty() && window.title != title) title += QStringLiteral(" – ") + window.title;
         addItem(title, window.toDictionary(), 0, icon.isNull() ? QIcon() : QIcon(QPixmap::fromImage(icon)));
-        setItemData(count() - 1, Qt::convertFromPlainText(title, Qt::WhiteSpaceNormal), Qt::ToolTipRole);
+        setItemData(count() - 1, title, Qt::ToolTipRole);
     }
 
     QVariantMap chosen_;

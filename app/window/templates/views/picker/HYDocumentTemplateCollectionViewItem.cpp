@@ -31,7 +31,7 @@ HYDocumentTemplateCollectionViewItem::HYDocumentTemplateCollectionViewItem(const
         QLabel* description = wrappingLabel(segment.documentDescription, Font::Text);
         description->setAlignment(Qt::AlignLeft | Qt::AlignTop);
         description->setMaximumHeight(mostLines * description->fontMetrics().lineSpacing());
-        description->setToolTip("<qt>" + segment.documentDescription.toHtmlEscaped());
+        description->setToolTip(segment.documentDescription);
         addSecondaryLine(description);
     }
     if (!segment.helpUrl.isEmpty()) {
