@@ -36,10 +36,11 @@ export class Mirror {
     }
 
     // Somebody presses the switch of what lies there: whether it ran when they made up their mind. Nobody reacts at once
-    // to a change that came from elsewhere. Null for the second half of a double click.
+    // to a change that came from elsewhere, but whoever presses again has looked. Null for the second half of a double
+    // click.
     press(path) {
         const now = performance.now(), seen = {pressedAt: -Infinity, changedAt: -Infinity, ...this.#seen.get(path)};
-        this.#seen.set(path, {...seen, pressedAt: now});
+        this.#seen.set(path, {pressedAt: now});
         if (now - seen.pressedAt < DOUBLE_CLICK) return null;
         const resource = this.resources.get(path);
         return now - seen.changedAt < REACTION_TIME ? seen.ranBefore : Boolean(resource) && isRunning(resource);

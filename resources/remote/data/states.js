@@ -20,5 +20,7 @@ export const stateInWords = resource => WORDS[resource.type]?.[stateOf(resource)
 // Why an output that would else be ready is not: it has failed, or still needs something.
 export const obstacleOf = resource => (resource.type === 'output-destinations' && stateOf(resource) === 'preview'
     && resource.attributes.troubles?.find(({weight}) => weight !== 'warning')?.text) || '';
-export const isRunning = resource => ['startup', 'live'].includes(stateOf(resource));
+// Shows and outputs run until they have ended; a layer that goes off can come back at once.
+export const isRunning = resource => ['startup', 'live'].includes(stateOf(resource))
+    || (stateOf(resource) === 'shutdown' && ['documents', 'output-destinations'].includes(resource.type));
 export const nameOf = resource => resource.attributes.name || resource.attributes.title || 'Untitled';

@@ -58,7 +58,7 @@ function outputIcon(output) {
 function outputCard(connection, output) {
     const state = stateOf(output), name = nameOf(output);
     const stop = () => ask(`Stop “${name}”?`, 'It ends at once. The show goes on.', 'Stop', () => switchOff(connection, output));
-    const button = isRunning(output) || state === 'shutdown'
+    const button = isRunning(output)
         ? stateButton('run', output, 'Stop', stop, {disabled: state === 'shutdown'})
         : stateButton('run', output, 'Start', () => switchOn(connection, output));
     return h('li.card', {key: output.id}, h('div.row', {},

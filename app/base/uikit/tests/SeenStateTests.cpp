@@ -14,7 +14,8 @@ TEST(SeenState, APressIsAboutWhatWasSeen) {
         {{0, 1}, {5, -1, 1}, {5, 0}, {5.5, -1, 0}, {5.5, 1}, {6, -1, 1}}, // its own changes are known at once
         {{5, 1}, {5.3, -1, 1}},                                           // it came into sight like that
         {{0, 0}, {5, 1}, {5.3, -1, 0}, {5.8, -1, 1}},                     // somebody else was quicker
-        {{0, 0}, {5, 1}, {5.4, 0}, {5.6, -1, 0}},                         // and took it back
+        {{0, 0}, {5, 1}, {5.1, -1, 0}, {5.6, -1, 1}},                     // and the second press takes it back
+        {{0, 0}, {5, 1}, {5.4, 0}, {5.6, -1, 0}},                         // they took it back themselves
         {{0, 0}, {5, -1, 0}, {5.1, 2}, {5.9, 3}, {6, -1, 3}},             // a start has several steps
         {{0, 0}, {5, 1}, {5.1, -1, 0}, {5.2, 3}, {5.5, -1, 3}},           // it had just got ready
     };

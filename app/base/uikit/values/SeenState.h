@@ -21,10 +21,10 @@ public:
     int shown() const { return shown_; }
 
     // The switch is pressed: the state that this is about. Whoever wants the opposite of that, and finds it already
-    // there, has nothing to do.
+    // there, has nothing to do. Whoever presses again has looked.
     int press(double now = hostSeconds()) {
         pressedAt_ = now;
-        return now - changedAt_ < reaction ? before_ : shown_;
+        return now - std::exchange(changedAt_, never) < reaction ? before_ : shown_;
     }
 
 private:
