@@ -230,21 +230,26 @@ async function laysOutASurface(user, {bars}) {
     await comesToBe(D, 'off');
 }
 
-// As when a cable is out: nothing ends the connection, and the page still has what was true before.
-async function hearsNothing(user) {
+// As when a cable is out: nothing ends the connection, and the page still has what was true before. What is pressed then
+// does not come true later.
+async function hearsNothing(user, {main}) {
     const row = user.button('Live: Main Picture'), place = await row.boundingBox();
+    const state = async () => (await api('GET', main)).data.attributes['live-state'];
+    const before = await state();
     program.kill('SIGSTOP');
+    await user.press(row);
     await user.page.getByText('No connection').waitFor({timeout: 12000});
     assert.ok(await row.isDisabled());
     assert.deepEqual(await row.boundingBox(), place);
     program.kill('SIGCONT');
     await until(async () => !await row.isDisabled());
     assert.deepEqual(await row.boundingBox(), place);
+    assert.equal(await state(), before);
 }
 
-async function losesTheServer(user) {
+async function losesTheServer(user, things) {
     const {page} = user;
-    await hearsNothing(user);
+    await hearsNothing(user, things);
     await crash();
     await user.sees('No connection');
     assert.ok(await user.button('Live: Main Picture').isDisabled());

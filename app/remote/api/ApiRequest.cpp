@@ -8,12 +8,19 @@
 #include "platform/data/Json.h"
 #include "platform/data/Values.h"
 #include "platform/object/Try.h"
+#include "platform/threads/HostClock.h"
 
 namespace vela {
 
 namespace {
 
-constexpr Seconds LongestHold{30};
+constexpr Seconds LongestHold{30}, LongestWay{5};
+
+// Where the line was cut it arrives when nobody expects it any more.
+bool isLate(const HttpServerRequest& request) {
+    const auto askedAt = request.parameter("asked");
+    return askedAt && Seconds(hostSeconds() - askedAt->toDouble()) > LongestWay;
+}
 
 // What a path means, whether or not its objects are there.
 struct Target {
@@ -185,6 +192,7 @@ void handleApiRequest(const RemoteExchange& exchange) {
     if (!target) return exchange.sendError(unknownPathError());
     if (const QByteArrayList methods = target->methods(); !methods.contains(exchange.request.method))
         return exchange.sendAllowedMethods(methods);
+    if (isLate(exchange.request)) return exchange.sendError(apiError(409, "It came too late, and was not done."));
     const Result<ApiSelection> selection = ApiSelection::of(exchange.request);
     if (!selection) return exchange.sendError(selection.error());
     std::make_shared<ApiRequest>(exchange, *target, *selection)->run();

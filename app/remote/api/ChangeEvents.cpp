@@ -3,6 +3,7 @@
 #include "app/remote/api/ApiType.h"
 #include "app/remote/server/RemoteRoute.h"
 #include "platform/data/Json.h"
+#include "platform/threads/HostClock.h"
 
 namespace vela {
 
@@ -159,12 +160,14 @@ ChangeEvents& ChangeEvents::shared() {
 void ChangeEvents::addClient(const HttpResponder& responder, bool wantsHeartbeat) {
     if (!root_) root_ = Watch::of({});
     const int number = ++lastClient_;
-    if (wantsHeartbeat)
-        heartbeats_[number] = Timer(Queue::main(), HeartbeatTime, [this, number] {
-            clients_[number].sendText(QByteArrayLiteral(R"({"event":"heartbeat"})"));
-        });
     clients_[number] = responder.acceptWebSocket(
         Queue::main(), {.closed = [this, number](const Error&) { removeClient(number); }}, {.messageSize = 4 << 10});
+    if (!wantsHeartbeat) return;
+    const auto beat = [this, number] {
+        clients_[number].sendText(R"({"event":"heartbeat","time":)" + QByteArray::number(hostSeconds(), 'f', 3) + '}');
+    };
+    beat();
+    heartbeats_[number] = Timer(Queue::main(), HeartbeatTime, beat);
 }
 
 void ChangeEvents::removeClient(int number) {

@@ -43,6 +43,7 @@ TEST_F(Api, RefusesWithoutChangingAnything) {
         {"GET", "/api/v1/socket", "", 400},
         {"GET", L + "/setLive?include=links", "", 400},
         {"GET", L + "?update=7", "", 400},
+        {"POST", L + "/setLive?asked=1", "", 409, "It came too late"},
         {"GET", D + "/picture?format=gif", "", 400, "Format parameter not understood."},
         {"GET", stock + "/actions/run", "", 404, "Action 'run' is not available. Available: "},
         {"GET", stock + "/media-control/play", "", 409},

@@ -19,6 +19,7 @@ export class Connection {
     #unsent = new Map(); // records by path, which count before the mirror's
     #retry;
     #silence;
+    #serverTime = () => Number.MAX_SAFE_INTEGER; // in seconds; as long as it is unknown nothing is late
     #noticeTimer;
 
     constructor(changed) {
@@ -48,7 +49,7 @@ export class Connection {
     async act(path) {
         if (!this.isOpen) return;
         try {
-            await request('POST', path);
+            await request('POST', `${path}?asked=${this.#serverTime()}`);
         } catch (error) {
             this.#report(error);
         }
@@ -104,7 +105,8 @@ export class Connection {
         };
         socket.onmessage = message => {
             hear();
-            const event = JSON.parse(message.data);
+            const event = JSON.parse(message.data), heardAt = performance.now();
+            if (event.time) this.#serverTime = () => event.time + (performance.now() - heardAt) / 1000;
             if (event.data) this.#inTurn(() => mirror.apply(event));
         };
     }
