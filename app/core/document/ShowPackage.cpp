@@ -26,7 +26,6 @@
 #include <cerrno>
 #include <filesystem>
 #include <sys/stat.h>
-#include <thread>
 #include <unistd.h>
 
 namespace vela {
@@ -129,8 +128,7 @@ const std::vector<ShowPackage::Compositions>& ShowPackage::compositionKinds() {
 }
 
 void ShowPackage::waitForTemplates() {
-    for (const auto& kind : compositionKinds())
-        while (!kind.repository.templatesLoaded()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    for (const auto& kind : compositionKinds()) kind.repository.waitUntilLoaded();
 }
 
 ShowPackage::ShowPackage(const QString& path) : path_(QDir::cleanPath(path)) {}

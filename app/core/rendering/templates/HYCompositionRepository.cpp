@@ -5,6 +5,7 @@
 #include "platform/data/Files.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/threads/Locks.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
 
@@ -52,6 +53,12 @@ QString HYCompositionRepository::description() const {
             text += QStringLiteral("\n\t%1: %2").arg(major).arg(known->description());
     }
     return text;
+}
+
+void HYCompositionRepository::waitUntilLoaded() const {
+    const auto loaded = std::make_shared<Semaphore>();
+    const Token token = templatesLoaded.observe(this, [loaded](bool) { loaded->give(); });
+    if (!templatesLoaded()) loaded->take();
 }
 
 // ---- Adding

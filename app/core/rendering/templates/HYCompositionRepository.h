@@ -21,7 +21,8 @@ public:
     // What lies in the folder `imports` may come from anybody, and takes the place of nothing that doesn't.
     explicit HYCompositionRepository(const QString& imports = {});
 
-    Property<bool> templatesLoaded{this, "templatesLoaded"}; // documents wait for it
+    Property<bool> templatesLoaded{this, "templatesLoaded"};
+    void waitUntilLoaded() const;
     const Ref<HYCompositionTemplateArrayController>& templatesController() const { return templatesController_; }
 
     // Null when the file holds none of this kind.

@@ -16,7 +16,6 @@
 #include <QDir>
 #include <QFileInfo>
 #include <cmath>
-#include <thread>
 
 namespace vela {
 
@@ -64,8 +63,7 @@ void importWhenAllowed(const QString& noun, const QUrl& url, const Ref<HYComposi
                        Block import) {
     static const auto& oneByOne = *new Queue(QStringLiteral("TemplateImports"));
     oneByOne.async([=] {
-        // The file may have started the program.
-        while (!repository->templatesLoaded()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        repository->waitUntilLoaded(); // the file may have started the program
         const auto read = HYCompositionTemplate::withCompositionURL<HYCompositionTemplate>(url);
         const QStringList warnings = read ? warningsAbout(*read, *repository) : QStringList();
         Queue::main().async([=] {
