@@ -7,6 +7,7 @@
 #include "app/core/layers/ValueUndoRecorder.h"
 #include "app/core/rendering/compositions/AccountInputs.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/rendering/templates/HYCompositionTemplate.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/base/SourceInputs.h"
 #include "app/core/sources/repository/DocumentSources.h"
@@ -318,7 +319,8 @@ bool HYVideoLayerSetting::setValue(const QVariant& value, const QString& key) {
 
 QList<Reach> HYVideoLayerSetting::calls() const {
     QList<Reach> found;
-    if (!composition() || !composition()->rootPatch()->callsAddresses) return found;
+    const bool mayNever = compositionTemplate() && compositionTemplate()->isFromDocument;
+    if (mayNever || !composition() || !composition()->rootPatch()->callsAddresses) return found;
     for (const QVariant& value : propertyListFromInputValues())
         for (const QString& line : stringValue(value).value_or(QString()).split('\n'))
             if (const QString address = line.trimmed(); !address.isEmpty() && !address.startsWith('#'))
