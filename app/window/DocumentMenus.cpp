@@ -29,7 +29,7 @@ void tellOverWindow(const QString& text) {
     const QPointer<QWidget> window = QApplication::activeWindow();
     if (!window) return;
     Queue::main().async([=] { // behind the click or key itself, which would end it
-        if (window) showToolTip(window->mapToGlobal(QPoint(window->width() / 3, 70)), text, *window, {}, 6000);
+        if (window) showToolTip(window->mapToGlobal(QPoint(window->width() * 2 / 5, 70)), text, *window, {}, 6000);
     });
 }
 

@@ -1,9 +1,11 @@
 #include "platform/ui/ToolTips.h"
 
 #include <QAbstractItemView>
+#include <QGuiApplication>
 #include <QHelpEvent>
 #include <QMenu>
 #include <QToolTip>
+#include <QWindow>
 
 namespace vela {
 
@@ -12,6 +14,8 @@ void showToolTip(const QPoint& globalPlace, const QString& text, QWidget& owner,
     const bool isShort = text.size() <= longLine && !Qt::mightBeRichText(text);
     const QString shown = isShort ? text : "<qt>" + text.toHtmlEscaped().replace('\n', "<br>");
     QToolTip::showText(globalPlace, shown, &owner, near, milliseconds);
+    for (QWindow* window : QGuiApplication::topLevelWindows())
+        if (window->type() == Qt::ToolTip) window->setFlag(Qt::WindowTransparentForInput);
 }
 
 bool showGivenToolTip(QWidget& widget, const QHelpEvent& event) {

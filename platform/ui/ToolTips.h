@@ -9,7 +9,7 @@ class QWidget;
 namespace vela {
 
 // The texts of tool tips come from anybody, and show what they say: none is taken for formatted text. Long ones are
-// wrapped. Without a text the tip goes.
+// wrapped. A click reaches what lies below. Without a text the tip goes.
 void showToolTip(const QPoint& globalPlace, const QString& text, QWidget& owner, const QRect& near = {},
                  int milliseconds = -1);
 

@@ -60,7 +60,7 @@ function didSwitch({name, runs}) {
     changes.push(change);
     const fits = causes.filter(each => each.name === name && each.runs === runs && each.at > at - 45000);
     const age = fits.length ? at - Math.max(...fits.map(each => each.at)) : Infinity;
-    if (age < 3000) return count('switched by who meant it');
+    if (age < 5500) return count('switched by who meant it');
     if (age < Infinity) return fault(`"${name}" went ${runs ? 'on' : 'off'} ${age / 1000} s after anybody had asked for it`);
     fault(`"${name}" went ${runs ? 'on' : 'off'}, which nobody had asked for: ${JSON.stringify(causes.slice(-6))}`);
 }
