@@ -6,8 +6,10 @@
 #include "app/remote/HYHTTPSecurityProvider.h"
 #include "app/remote/HYHTTPServer.h"
 #include "app/remote/RemoteControlAlerts.h"
+#include "platform/data/UserDefaults.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/MainThread.h"
+#include "platform/ui/Alert.h"
 
 namespace vela {
 
@@ -23,6 +25,29 @@ void warnOfAutomationOnce(Notification& added) {
         showAutomationMissingHTTPAccessWarning();
 }
 
+// Web pages and mails hold links, too, and without a password nothing tells those from the user's own.
+void followLink(const QUrl& url) {
+    static const QString maySteerKey = QStringLiteral("HYLinksMaySteerShows");
+    static bool isAsking = false;
+    HYHTTPServer& server = HYHTTPServer::shared();
+    if (!HYHTTPSecurityProvider::shared().isOpen() || UserDefaults::standard().boolValue(maySteerKey))
+        return server.handleURL(url);
+    if (!server.isRunning || std::exchange(isAsking, true)) return;
+    Alert alert(
+        "May links steer your shows?",
+        "A link was opened that does this:\n" + url.toString() +
+            "\n\nIt may stand in a web page or a mail of somebody else. If you allow it, all links may from now on. "
+            "With a password for remote control only those may that have it.",
+        {"Don't Allow", "Allow"});
+    alert.setDefaultButtonIndex(0, 0);
+    alert.beginSheet(nullptr, [url](int answer, bool) {
+        isAsking = false;
+        if (answer != Alert::SecondButton) return;
+        UserDefaults::standard().setValue(maySteerKey, true);
+        HYHTTPServer::shared().handleURL(url);
+    });
+}
+
 void launch() {
     HYHTTPServer::shared();
     static const auto* token [[maybe_unused]] = new Token(NotificationCenter::shared().observe(
@@ -35,7 +60,7 @@ void quit() {
 }
 
 const bool provided = LaunchSteps::provide("HTTPServer", launch) && LaunchSteps::provide("CloseDocuments", quit) &&
-                      addURLOpener("api", [](const QUrl& url) { HYHTTPServer::shared().handleURL(url); });
+                      addURLOpener("api", followLink);
 
 } // namespace
 

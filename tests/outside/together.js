@@ -143,12 +143,15 @@ class Phone {
     }
 
     async tapAndWait() {
-        const {buttons} = this.shown;
+        let lookedAt = Date.now();
+        const {buttons} = await this.see();
         const aim = one(buttons.filter(({name}) => THEIRS.includes(name)));
         if (!aim) return;
         do {
+            if (this.shown.isLost) lookedAt = Date.now();
             const seen = this.shown.buttons.find(({name}) => name === aim.name)?.state ?? aim.state;
             await sleep(between(120, 350));
+            if (Date.now() - lookedAt > 450) return; // whoever takes longer looks again
             // Without a connection a tap must do nothing, also later.
             if (this.shown.isLost) count('taps without a connection');
             else causes.push({name: aim.name, runs: !isRunning(seen), at: Date.now(), who: `phone ${this.number}`});
