@@ -35,9 +35,10 @@ void followLink(const QUrl& url) {
     if (!server.isRunning || std::exchange(isAsking, true)) return;
     Alert alert(
         "May links steer your shows?",
-        "A link was opened that does this:\n" + url.toString() +
-            "\n\nIt may stand in a web page or a mail of somebody else. If you allow it, all links may from now on. "
-            "With a password for remote control only those may that have it.",
+        QStringLiteral("A link was opened that wants \"%1\". It may stand in a web page or a mail of somebody else.\n\n"
+                       "If you allow it, all links may from now on. With a password for remote control only those may "
+                       "that have it.")
+            .arg(url.fileName()),
         {"Don't Allow", "Allow"});
     alert.setDefaultButtonIndex(0, 0);
     alert.beginSheet(nullptr, [url](int answer, bool) {
