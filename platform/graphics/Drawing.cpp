@@ -157,6 +157,11 @@ Drawing::Drawing(Clip clip, BlendMode blend) : clip_(std::move(clip)), blend_(bl
     for (auto& path : clip_.paths) path = unshared(path);
 }
 
+bool Drawing::isLike(const Drawing& other) const {
+    return typeid(*this) == typeid(other) && blend_ == other.blend_ && area_ == other.area_ &&
+           clip_.box == other.clip_.box && clip_.paths == other.clip_.paths;
+}
+
 void Drawing::prepare() {
     for (auto& clip : clip_.paths) workOut(clip);
 }
@@ -218,6 +223,13 @@ PictureDrawing::PictureDrawing(std::shared_ptr<const Image::Node> node, const QR
     }
 }
 
+bool PictureDrawing::isLike(const Drawing& other) const {
+    if (!Drawing::isLike(other)) return false;
+    const auto& same = static_cast<const PictureDrawing&>(other);
+    return showsSamePicture(*node_, *same.node_) && source_ == same.source_ && transform_ == same.transform_ &&
+           weight_ == same.weight_ && sampling_ == same.sampling_;
+}
+
 void PictureDrawing::drawnFirst() {
     if (blend_ != BlendMode::Over || !offset_ || weight_ < 256 || !clip_.paths.empty()) return;
     blend_ = BlendMode::Copy;
@@ -241,9 +253,10 @@ void PictureDrawing::prepare() {
     picture_ = offset_ && !isCopied ? node_->raster() : node_->plainRaster(isCopied || isReduced);
     if (!picture_.buffer) covered_ = {};
     if (!picture_.buffer || offset_) return;
-    if (least >= 2 && picture_.buffer->attachments.others.contains(HardPixelsAttachment)) sampling_ = Sampling::Nearest;
+    const bool isHard = sampling_ == Sampling::Nearest ||
+                        (least >= 2 && picture_.buffer->attachments.others.contains(HardPixelsAttachment));
     if (!halvings[0] && !halvings[1]) {
-        sampler_.emplace(picture_, source_, transform_, sampling_ != Sampling::Nearest);
+        sampler_.emplace(picture_, source_, transform_, !isHard);
     } else if (Raster small{reduced(picture_.buffer, halvings[0], halvings[1]), {}}; small.buffer) {
         QTransform enlarge = QTransform::fromScale(1 << halvings[0], 1 << halvings[1]) *
                              QTransform::fromTranslate(picture_.origin.x(), picture_.origin.y());
@@ -317,6 +330,13 @@ ShapeDrawing::ShapeDrawing(const QPainterPath& path, const QPen& pen, const QTra
       opacity_(std::clamp(style.opacity, 0., 1.)) {
     double reach = std::max(1., pen.widthF()) * (pen.joinStyle() == Qt::MiterJoin ? std::max(1., pen.miterLimit()) : 1);
     setArea(path.controlPointRect().adjusted(-reach, -reach, reach, reach));
+}
+
+bool ShapeDrawing::isLike(const Drawing& other) const {
+    if (!Drawing::isLike(other)) return false;
+    const auto& same = static_cast<const ShapeDrawing&>(other);
+    return path_ == same.path_ && brush_ == same.brush_ && pen_ == same.pen_ && transform_ == same.transform_ &&
+           opacity_ == same.opacity_;
 }
 
 void ShapeDrawing::prepare() {

@@ -29,6 +29,8 @@ public:
     const QRect& covered() const { return covered_; }
     bool coversOpaquely() const { return coversOpaquely_; }
     BlendMode blend() const { return blend_; }
+    // Whether both draw the same; false also when only their pixels could tell.
+    virtual bool isLike(const Drawing& other) const;
 
     // Called when nothing is below it.
     virtual void drawnFirst() {}
@@ -64,6 +66,7 @@ public:
     PictureDrawing(std::shared_ptr<const Image::Node> node, const QRectF& source, const QTransform& transform,
                    const DrawStyle& style, Clip clip);
 
+    bool isLike(const Drawing& other) const override;
     void drawnFirst() override;
     void prepare() override;
     // The picture itself, when it lies pixel on pixel over exactly that area and nothing is to be done to it.
@@ -93,6 +96,7 @@ public:
     ShapeDrawing(const QPainterPath& path, const QPen& pen, const QTransform& transform, const DrawStyle& style,
                  Clip clip);
 
+    bool isLike(const Drawing& other) const override;
     void prepare() override;
 
 protected:

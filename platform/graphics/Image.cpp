@@ -37,9 +37,7 @@ Image Image::color(const QColor& color) {
 
 bool Image::operator==(const Image& other) const {
     if (crop_ != other.crop_ || transform_ != other.transform_) return false;
-    if (node_ == other.node_) return true;
-    auto *a = dynamic_cast<const BufferNode*>(node_.get()), *b = dynamic_cast<const BufferNode*>(other.node_.get());
-    return a && b && a->buffer() == b->buffer();
+    return node_ == other.node_ || (node_ && other.node_ && showsSamePicture(*node_, *other.node_));
 }
 
 QRectF Image::extent() const {

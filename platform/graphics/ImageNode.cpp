@@ -18,6 +18,12 @@ Raster BufferNode::plainRaster(bool readsVideo) const {
     return buffer_->format() == PixelFormat::BGRX || (isVideo && readsVideo) ? Raster{buffer_, {}} : raster();
 }
 
+bool showsSamePicture(const Image::Node& a, const Image::Node& b) {
+    if (&a == &b) return true;
+    const auto *first = dynamic_cast<const BufferNode*>(&a), *second = dynamic_cast<const BufferNode*>(&b);
+    return first && second && first->buffer() == second->buffer();
+}
+
 RecordingNode::RecordingNode(std::unique_ptr<Recording> recording, const QRect& extent)
     : Node(extent), recording_(std::move(recording)), isOpaque_(recording_->isOpaque(extent)) {}
 

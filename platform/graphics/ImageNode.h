@@ -50,6 +50,9 @@ private:
     const PixelBufferRef buffer_;
 };
 
+// Whether both are the same picture, which says nothing about equal pixels of two buffers.
+bool showsSamePicture(const Image::Node& a, const Image::Node& b);
+
 class ColorNode : public Image::Node {
 public:
     explicit ColorNode(const QColor& color) : Node({}), color_(color) {}

@@ -2,7 +2,7 @@
 
 #include "platform/frames/PixelConversion.h"
 #include "platform/frames/Vectorized.h"
-#include "platform/graphics/Image.h"
+#include "platform/graphics/Canvas.h"
 
 namespace vela {
 
@@ -47,7 +47,10 @@ PixelBufferRef quicklyScaled(const PixelBufferRef& picture, QSize size) {
     else if (near && near->format() != PixelFormat::BGRX)
         near = PixelBuffer::bgra(near);
     while (near && isTwiceAsLarge(near)) near = halved(*near);
-    return !near || near->size() == size ? PixelBuffer::bgra(near) : Image(near).pixels(size);
+    if (!near || near->size() == size) return PixelBuffer::bgra(near);
+    Canvas canvas(size);
+    canvas.drawImage(near, QRectF({}, size), {.sampling = Sampling::Linear}); // which is at most twice as large
+    return canvas.finish();
 }
 
 } // namespace vela

@@ -124,12 +124,27 @@ void Recording::append(Recording&& other) {
 }
 
 PixelBufferRef Recording::draw(const QRect& area, std::shared_ptr<PixelBuffer> target) {
+    if (!target || !target->attachments.others.remove(SpareBufferAttachment)) return carryOut(area, target, !target);
+    // An engine has a thread of its own, so this is its frame before.
+    thread_local struct {
+        QSize size;
+        std::vector<std::unique_ptr<Drawing>> drawings;
+        std::weak_ptr<const PixelBuffer> picture;
+    } latest;
+    const auto isLike = [](auto& a, auto& b) { return a->isLike(*b); };
+    const PixelBufferRef before = latest.size == area.size() ? latest.picture.lock() : nullptr;
+    if (before && std::ranges::equal(drawings_, latest.drawings, isLike)) return before;
+    const PixelBufferRef picture = carryOut(area, target, true);
+    latest = {area.size(), std::move(drawings_), picture};
+    return picture;
+}
+
+PixelBufferRef Recording::carryOut(const QRect& area, std::shared_ptr<PixelBuffer> target, bool isSpare) {
     for (auto& drawing : drawings_) {
         if (drawing->area().intersects(area)) prepareAndCharge(*drawing);
     }
-    const bool needsTarget = target && !target->attachments.others.remove(SpareBufferAttachment);
-    if (!needsTarget && target && drawings_.empty()) return blankFor(target);
-    if (!needsTarget && !drawings_.empty()) {
+    if (isSpare && target && drawings_.empty()) return blankFor(target);
+    if (isSpare && !drawings_.empty()) {
         auto* lowest = dynamic_cast<PictureDrawing*>(drawings_.front().get());
         const auto picture = lowest ? lowest->sole(area) : nullptr;
         const bool isAlone = drawings_.size() == 1, isVideo = picture && travelsAsVideo(*picture);

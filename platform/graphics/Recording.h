@@ -38,6 +38,8 @@ public:
     static int bandPixels;
 
 private:
+    // `isSpare`: whether another picture may be answered.
+    PixelBufferRef carryOut(const QRect& area, std::shared_ptr<PixelBuffer> target, bool isSpare);
     using Efforts = std::vector<std::atomic<uint64_t>>; // nanoseconds of all processors, for each drawing
     PixelBufferRef drawOverVideo(const PixelBufferRef& video, const std::shared_ptr<PixelBuffer>& target) const;
     void drawBands(const QRect& area, const std::function<void(const QRect& band, Efforts& efforts)>& draw) const;

@@ -101,7 +101,7 @@ private:
         });
     }
 
-    PixelBufferRef scaledLatestFrame() const {
+    PixelBufferRef scaledLatestFrame() {
         std::unique_lock lock(mutex_);
         const Order order = order_;
         lock.unlock();
@@ -111,8 +111,13 @@ private:
         // A view that was cut to the picture's shape gets no bars from rounding.
         const QSize fitted = viewport(frame->size(), order.backingSize).size(), bars = order.backingSize - fitted;
         const QSize size = bars.width() + bars.height() <= 4 && fitted != frame->size() ? order.backingSize : fitted;
+        const bool isSame = scaled_ && scaled_->size() == size && isScaledMirrored_ == order.isMirrored;
+        if (isSame && scaledFrame_.lock() == frame) return scaled_;
         const Image scaled = quicklyScaled(frame, size);
-        return (order.isMirrored ? scaled.transformed(QTransform(-1, 0, 0, 1, size.width(), 0)) : scaled).pixels();
+        scaledFrame_ = frame;
+        isScaledMirrored_ = order.isMirrored;
+        return scaled_ =
+                   (isScaledMirrored_ ? scaled.transformed(QTransform(-1, 0, 0, 1, size.width(), 0)) : scaled).pixels();
     }
 
     const Queue renderQueue_{QStringLiteral("HYRenderingEngineView.renderQueue")};
@@ -120,6 +125,11 @@ private:
     std::atomic<bool> isOutOfDate_ = false;
     mutable std::mutex mutex_;
     Order order_;
+
+    // The queue's: what stands still is not scaled again.
+    std::weak_ptr<const PixelBuffer> scaledFrame_;
+    PixelBufferRef scaled_;
+    bool isScaledMirrored_ = false;
 };
 
 namespace {

@@ -166,6 +166,14 @@ TEST(Canvas, DrawsWhatHasNoAlphaAsOpaque) {
     EXPECT_EQ(difference(Image(bare).pixels(), opaque), 0);
 }
 
+PixelBufferRef drawnOnSpare(QSize size, const std::function<void(Canvas&)>& draw) {
+    auto target = PixelBuffer::create(size);
+    target->attachments.others.insert(SpareBufferAttachment, true);
+    Canvas canvas(std::move(target));
+    draw(canvas);
+    return canvas.finish();
+}
+
 // Encoders get the bytes of the film, and whoever looks closer sees the same as if all had been drawn.
 TEST(Canvas, WhatLiesAboveVideoChangesNothingAroundIt) {
     const struct {
@@ -197,12 +205,10 @@ TEST(Canvas, WhatLiesAboveVideoChangesNothingAroundIt) {
         film->attachments.opaque = true;
         for (const auto& [name, draw] : cases) {
             const auto with = [&, &draw = draw](const PixelBufferRef& picture) {
-                auto target = PixelBuffer::create(size);
-                target->attachments.others.insert(SpareBufferAttachment, true);
-                Canvas canvas(std::move(target));
-                canvas.drawImage(picture);
-                draw(canvas);
-                return canvas.finish();
+                return drawnOnSpare(size, [&](Canvas& canvas) {
+                    canvas.drawImage(picture);
+                    draw(canvas);
+                });
             };
             const PixelBufferRef drawn = with(PixelBuffer::bgra(convertedPixels(film, PixelFormat::NV12)));
             const PixelBufferRef video = with(convertedPixels(film, PixelFormat::NV12));
@@ -219,6 +225,35 @@ TEST(Canvas, WhatLiesAboveVideoChangesNothingAroundIt) {
                 }
             EXPECT_EQ(difference(PixelBuffer::bgra(video), drawn), 0) << name;
         }
+    }
+}
+
+TEST(Canvas, IsNotDrawnAgainWhileNothingChanges) {
+    const Image logo = sample({40, 30}, 2, true), other = sample({40, 30}, 2, true);
+    struct Look {
+        Image picture;
+        double x = 0, opacity = 1;
+        QColor color = Qt::red;
+        QString title = "Title";
+        int count = 1;
+    };
+    const auto show = [](const Look& look) {
+        return drawnOnSpare({320, 180}, [&](Canvas& canvas) {
+            canvas.fill(QRectF(0, 0, 99, 50), look.color);
+            for (int i = 0; i < look.count; ++i)
+                canvas.drawImage(look.picture, QRectF(look.x + 60 * i, 10, 80, 60), {.opacity = look.opacity});
+            canvas.drawText({.string = look.title}, {10, 100, 200, 40});
+        });
+    };
+    const Look first{logo};
+    PixelBufferRef shown = show(first);
+    EXPECT_EQ(show(first), shown);
+    for (const Look& next : {Look{other}, Look{logo, 0.25}, Look{logo, 0, 0.5}, Look{logo, 0, 1, Qt::blue},
+                             Look{logo, 0, 1, Qt::red, "Titel"}, Look{logo, 0, 1, Qt::red, "Title", 2}, first}) {
+        const PixelBufferRef changed = show(next);
+        EXPECT_NE(changed, shown);
+        EXPECT_EQ(show(next), changed);
+        shown = changed;
     }
 }
 
