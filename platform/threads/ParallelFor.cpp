@@ -53,7 +53,7 @@ public:
             jobs_.insert(job.isUrgent ? std::ranges::find(jobs_, false, &Job::isUrgent) : jobs_.end(), &job);
             if (job.isUrgent) ++urgentArrivals_;
         }
-        wanted_.notify_all();
+        callHelpers(job);
         job.work();
         std::unique_lock lock(mutex_);
         std::erase(jobs_, &job);
@@ -61,6 +61,12 @@ public:
     }
 
 private:
+    // Each of them calls two more, as long as there is work: a short job is done before many have woken up, which takes
+    // longer than the job.
+    void callHelpers(const Job& job) {
+        for (int i = 0; i < 2 && job.hasWork(); ++i) wanted_.notify_one();
+    }
+
     void help() {
         nameThread("vela:bands");
         // The caller may be drawing the picture that goes on air next, and waits for every helper that has begun: none
@@ -77,6 +83,7 @@ private:
             ++job.helpers;
             const unsigned arrivals = urgentArrivals_;
             lock.unlock();
+            callHelpers(job);
             setThreadUrgent(job.isUrgent); // for calls within the job
             while (job.doNext() && (job.isUrgent || urgentArrivals_ == arrivals)) {
             }
