@@ -55,13 +55,15 @@ def expect(what, condition, seconds=30):
 
 class Program:
     """One velaCast with an empty show, steered through remote control."""
-    def __init__(self, computer, width, height, rate, outputs=()):
+    def __init__(self, computer, width, height, rate, outputs=(), asked=()):
+        """`asked`: further addresses at which it looks for sources."""
         self.computer, self.home = computer, os.path.abspath(f"{computer}/home")
         shutil.rmtree(self.home, ignore_errors=True)
         os.makedirs(self.home + "/.config", mode=0o700)
         os.makedirs(self.home + "/run", mode=0o700)
         with open(self.home + "/.config/com.nemba.velaCast.plist", "wb") as file:
-            plistlib.dump({"HYHTTPServerEnabled": True, "NMDiagnosticsPermission": False}, file)
+            plistlib.dump({"HYHTTPServerEnabled": True, "NMDiagnosticsPermission": False,
+                           "HYUserDefaultsNMMNDISettings": {"extraIPs": dict.fromkeys(asked, "")}}, file)
         show = self.home + "/Trial.hyshow"
         shutil.copytree(os.environ["VELA_SOURCE_DIR"] + "/resources/Templates/Blank.hyshow", show)
         with open(show + "/Document.plist", "rb") as file:
@@ -223,7 +225,7 @@ def full_hd():
 
 def comings_and_goings():
     camera = peer("far", "send", "Cam", "from=1000", log="camera.log")
-    program = Program("near", 640, 360, 30)
+    program = Program("near", 640, 360, 30, asked=["10.7.7.1"])
     program.put_on_air("DEBIAN (Cam)")
     expect("the camera is on air", lambda: lives(program, program.show))
     expect("the camera is told", lambda: "tally program=1" in report("camera.log"))
@@ -234,10 +236,11 @@ def comings_and_goings():
     expect("it comes back", lambda: lives(program, program.show, 100000))
 
     namesake = peer("near", "send", "Cam", "from=900000", log="namesake.log")
-    time.sleep(15)
+    expect("both are listed", lambda: {name.split(":")[0] for name in program.devices().values() if "Cam" in name} ==
+           {"DEBIAN (Cam) @10.7.7.1", "DEBIAN (Cam) @10.7.7.2"})
+    time.sleep(10)
     if not 100000 < (number_in(program, program.show) or 0) < 900000:
         blame("a namesake took its place")
-    print("  listed:", *(name for name in program.devices().values() if "Cam" in name), sep="\n    ")
     stop(namesake)
 
     stop(camera)
