@@ -1,5 +1,6 @@
 #include "libs/ndi/NDIFrames.h"
 
+#include "platform/frames/PixelConversion.h"
 #include "platform/threads/Log.h"
 
 #include <cstring>
@@ -23,6 +24,22 @@ bool holds(const QByteArray& data, int64_t runs, int64_t length, int64_t stride)
 // An RGBX picture's fourth byte is whatever the sender left there.
 void fillAlpha(uint8_t* row, int width) {
     for (int x = 0; x < width; ++x) row[4 * x + 3] = 255;
+}
+
+void copyRows(const NDIVideoFrame& frame, int rowLength, PixelBuffer& picture) {
+    for (int y = 0; y < frame.height; ++y) {
+        std::memcpy(picture.row(y), frame.data.constData() + qsizetype(y) * frame.lineStride, rowLength);
+        if (frame.fourCC == ndiFourCC("RGBX")) fillAlpha(picture.row(y), frame.width);
+    }
+}
+
+// Colours come without their alpha, and are multiplied by it where the runtime has them.
+void copyMultiplied(const NDIVideoFrame& frame, PixelBuffer& picture) {
+    auto* data = reinterpret_cast<uint8_t*>(const_cast<char*>(frame.data.constData()));
+    const auto view = PixelBuffer::wrap(picture.size(), PixelFormat::BGRA,
+                                        {{data, frame.width, frame.height, frame.lineStride}}, nullptr);
+    view->attachments.straightAlpha = true;
+    convertPixels(*view, picture);
 }
 
 } // namespace
@@ -63,13 +80,13 @@ SampleBufferRef sampleBufferFromNDIFrame(const NDIVideoFrame& frame, std::option
         logMessage(QStringLiteral("Error while creating pixel buffer: %1").arg(ENOMEM));
         return nullptr;
     }
-    const bool lacksAlpha = frame.fourCC == ndiFourCC("RGBX");
-    for (int y = 0; y < frame.height; ++y) {
-        std::memcpy(picture->row(y), frame.data.constData() + qsizetype(y) * frame.lineStride, rowLength);
-        if (lacksAlpha) fillAlpha(picture->row(y), frame.width);
-    }
-    picture->attachments.opaque = lacksAlpha || format == PixelFormat::UYVY || format == PixelFormat::BGRX;
-    picture->attachments.straightAlpha = !picture->attachments.opaque;
+    const bool hasAlpha = frame.fourCC == ndiFourCC("BGRA") || frame.fourCC == ndiFourCC("RGBA");
+    picture->attachments.opaque = !hasAlpha;
+    picture->attachments.straightAlpha = hasAlpha && format != PixelFormat::BGRA;
+    if (format == PixelFormat::BGRA)
+        copyMultiplied(frame, *picture);
+    else
+        copyRows(frame, rowLength, *picture);
     return SampleBuffer::video(picture, {.duration = MediaTime(frame.frameRateDenominator, frame.frameRateNumerator),
                                          .presentationTime = MediaTime(frame.timecode, NDITimescale)});
 }
