@@ -8,9 +8,9 @@ namespace {
 
 constexpr double longestStep = 1;     // s between two requests of one renderer
 constexpr double leastMargin = 0.002; // s that a frame has been there when it is the first to be shown
-constexpr double following = 0.05;    // of each frame's distance from the middle between two requests
+constexpr double following = 0.05;    // of each frame's deviation
 constexpr double watchTime = 2;       // s
-constexpr double calmTime = 60;       // s
+constexpr double calmTime = 600;      // s
 constexpr double mostInHand = 0.05;   // s that frames wait for the next stall; more would part picture and sound
 constexpr double worthGiving = 0.004; // s
 
@@ -121,9 +121,8 @@ void FrameSchedule::advance(Reader& reader, double time, double now) const {
     const Entry* shown = find(reader.shown);
     const Entry* next = shown + 1;
     if (next != entries_.end() && next->time <= before && next->arrival > reader.asked) { // it was missed
-        if (reader.wait + slot < mostInHand) reader.offset += slot;
-        reader.lastLate = reader.watchedSince = now;
-        reader.leastWait = INFINITY;
+        reader.lastLate = now;
+        if (reader.usualWait + slot < mostInHand) reader.offset += slot, reader.usualWait += slot;
     }
     reader.time = time;
     reader.asked = now;
@@ -133,8 +132,9 @@ void FrameSchedule::advance(Reader& reader, double time, double now) const {
     const Entry* due = lastUntil(position, shown);
     if (due == shown) return;
     reader.shown = due->ticket;
-    reader.wait = now - due->arrival;
-    reader.leastWait = std::min(reader.leastWait, reader.wait);
+    const double wait = now - due->arrival;
+    reader.usualWait += following * (wait - reader.usualWait);
+    reader.leastWait = std::min(reader.leastWait, wait);
     // In the middle between two requests it matters least when stamps tremble.
     reader.offset += following * std::clamp(position - due->time - slot / 2, -slot, slot);
     if (now - reader.watchedSince > watchTime) giveBackDelay(reader, now);
@@ -143,8 +143,7 @@ void FrameSchedule::advance(Reader& reader, double time, double now) const {
 void FrameSchedule::giveBackDelay(Reader& reader, double now) const {
     const double slot = slotOf(reader);
     const bool isCalm = now - reader.lastLate > calmTime;
-    const double inHand = isCalm ? slot : std::max(slot, std::min(2 * slot, mostInHand));
-    if (reader.leastWait > inHand + worthGiving) reader.offset -= slot;
+    if (reader.leastWait > (isCalm ? slot + worthGiving : mostInHand)) reader.offset -= slot;
     reader.leastWait = INFINITY;
     reader.watchedSince = now;
 }

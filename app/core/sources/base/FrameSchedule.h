@@ -9,8 +9,8 @@ namespace vela {
 
 // Gives the frames of a source one by one to those who draw them. When each is due follows from its time stamp, not
 // from the moment at which it came. It waits here just so long that the next ones are there in time. After one that was
-// late all are shown later, until there was a calm minute. So a frame is repeated or passed over only when the source
-// was held up, or when its clock and the renderer's have drifted apart by a frame.
+// late all are shown a little later, until none was for ten minutes. So a frame is repeated or passed over only when
+// the source was held up, or when its clock and the renderer's have drifted apart by a frame.
 //
 // Safe from any thread; the lock is held for a few steps only. `now` is the host's time.
 class FrameSchedule {
@@ -41,10 +41,10 @@ private:
         double offset = 0;          // from the stamps to that clock
         double period = 0.02;       // between requests
         double lastLate = -INFINITY;
-        double wait = 0, leastWait = INFINITY,
-               watchedSince = 0; // for how long frames had been here when they were shown
+        // For how long frames had been here when they were shown.
+        double usualWait = 0, leastWait = INFINITY, watchedSince = 0;
     };
-    static constexpr int capacity = 6; // so many may come at once after a stall
+    static constexpr int capacity = 8; // more than wait for a stall, and come at once after it
     using Entries = QVarLengthArray<Entry, capacity + 1>;
 
     Reader& readerAt(double time, double now);

@@ -59,7 +59,7 @@ struct Pace {
         EXPECT_LE(shown.rbegin()->first - shown.begin()->first + 1 - int(shown.size()), missing);
         const auto usual = int(std::lround(renderRate / sourceRate));
         EXPECT_LE(std::ranges::count_if(shown, [&](const auto& each) { return each.second != usual; }), uneven);
-        EXPECT_LE(longest, 0.05);
+        EXPECT_LE(longest, 0.07);
     }
 };
 
@@ -71,7 +71,7 @@ TEST(FrameSchedule, ShowsAllPicturesOfALiveSourceOneByOne) {
                           {"60 into 60, now early and now late", 60, 60, 8, 0, 0, 0, 0, 0},
                           {"60 into 60, with a camera's stamps", 60, 60, 2, 3, 0, 0, 0, 0},
                           {"60 into 60, a stall", 60, 60, 0, 0, 50, 45, 3, 1},
-                          {"60 into 60, short stalls", 60, 60, 0, 0, 25, 7, 0, 1},
+                          {"60 into 60, short stalls", 60, 60, 1, 0, 30, 8.5, 0, 2},
                           {"59.94 into 60", 60 * ntsc, 60, 3, 0, 0, 0, 0, 4},
                           {"60 into 59.94", 60, 60 * ntsc, 3, 0, 0, 0, 4, 0},
                           {"30 into 60", 30, 60, 8, 3, 0, 0, 0, 0},
