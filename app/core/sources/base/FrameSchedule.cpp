@@ -6,13 +6,9 @@ namespace vela {
 
 namespace {
 
-constexpr double longestStep = 1;     // s between two requests of one renderer
-constexpr double leastMargin = 0.002; // s that a frame has been there when it is the first to be shown
-constexpr double following = 0.05;    // of each frame's deviation
-constexpr double watchTime = 2;       // s
-constexpr double calmTime = 600;      // s
-constexpr double mostInHand = 0.05;   // s that frames wait for the next stall; more would part picture and sound
-constexpr double worthGiving = 0.004; // s
+constexpr double delay = 0.045;    // s from the arrival of a frame; that of live sound
+constexpr double longestStep = 1;  // s between two requests of one renderer
+constexpr double following = 0.05; // of each frame's distance from the middle between two requests
 
 } // namespace
 
@@ -38,6 +34,7 @@ bool FrameSchedule::add(const VideoFrameRef& frame, uint64_t ticket, bool queues
         constexpr double shortest = 0.002, longest = 0.5;
         if (!hasLeapt && step < longest) interval_ += (std::max(step, shortest) - interval_) / 10;
     }
+    lag_.follow(now - entry.time);
     newest_ = entry;
     entry.frame = frame;
     entries_.append(entry);
@@ -54,6 +51,7 @@ void FrameSchedule::reset() {
     passedTicket_ = lastTicket_;
     before = std::exchange(entries_, {});
     newest_.reset();
+    lag_ = {};
     leap_ = 0;
     readers_.clear();
 }
@@ -84,13 +82,41 @@ VideoFrameRef FrameSchedule::frameForTime(double time, double now) {
 
 // ---- What each renderer sees
 
+void FrameSchedule::Usual::follow(double value) {
+    constexpr double slowest = 0.0005, firstSteps = 0.05; // s
+    const double most = std::max(slowest, firstSteps / ++count);
+    seconds = count == 1 ? value : seconds + std::clamp(value - seconds, -most, most);
+}
+
 FrameSchedule::Reader& FrameSchedule::readerAt(double time, double now) {
     std::erase_if(readers_, [&](const Reader& each) { return now - each.asked > longestStep; });
     const auto isOfClock = [&](const Reader& each) { return std::abs(time - each.time) < longestStep; };
     if (const auto known = std::ranges::find_if(readers_, isOfClock); known != readers_.end()) return *known;
-    Reader& reader = readers_.emplace_back();
-    begin(reader, time, now);
+    Reader& reader = readers_.emplace_back(Reader{.time = time, .asked = now});
+    reader.clock.follow(now - time);
+    reader.offset = wantedOffset(reader);
+    reader.shown = lastUntil(time - reader.offset, entries_.begin())->ticket;
     return reader;
+}
+
+void FrameSchedule::advance(Reader& reader, double time, double now) const {
+    reader.period = std::min(time - reader.time, reader.period * 1.05); // a renderer may have left out some
+    reader.time = time;
+    reader.asked = now;
+    reader.clock.follow(now - time);
+
+    // Once it runs, a frame is repeated or passed over only when the delay is clearly off by a slot.
+    const double slot = std::min(reader.period, interval_), slotsOff = (wantedOffset(reader) - reader.offset) / slot;
+    if (std::abs(slotsOff) > (lag_.count * interval_ < 2 ? 0.6 : 0.85)) reader.offset += std::round(slotsOff) * slot;
+    const double position = time - reader.offset;
+    const Entry *shown = find(reader.shown), *due = lastUntil(position, shown);
+    if (due == shown) return;
+    reader.shown = due->ticket;
+    reader.offset += following * std::clamp(position - due->time - slot / 2, -slot / 2, slot / 2);
+}
+
+double FrameSchedule::wantedOffset(const Reader& reader) const {
+    return lag_.seconds + delay - reader.clock.seconds;
 }
 
 // That frame or, when it had to make room, the oldest.
@@ -101,51 +127,6 @@ const FrameSchedule::Entry* FrameSchedule::find(uint64_t ticket) const {
 const FrameSchedule::Entry* FrameSchedule::lastUntil(double time, const Entry* first) const {
     while (first + 1 != entries_.end() && first[1].time <= time) ++first;
     return first;
-}
-
-// With the newest frame. One that has only just come stands for longer, so that the next ones are there in time.
-void FrameSchedule::begin(Reader& reader, double time, double now) const {
-    const Entry* entry = entries_.end() - 1;
-    const auto isFresh = [&] { return now - entry->arrival < leastMargin; };
-    while (isFresh() && entry != entries_.begin()) --entry;
-    reader.offset = time - entry->time + slotOf(reader) * (isFresh() ? 0.5 : -0.5);
-    reader.shown = entry->ticket;
-    reader.time = time;
-    reader.asked = reader.watchedSince = now;
-}
-
-void FrameSchedule::advance(Reader& reader, double time, double now) const {
-    const double step = time - reader.time, before = reader.time - reader.offset;
-    reader.period = std::min(step, reader.period * 1.05); // a renderer may have left out some
-    const double slot = slotOf(reader);
-    const Entry* shown = find(reader.shown);
-    const Entry* next = shown + 1;
-    if (next != entries_.end() && next->time <= before && next->arrival > reader.asked) { // it was missed
-        reader.lastLate = now;
-        if (reader.usualWait + slot < mostInHand) reader.offset += slot, reader.usualWait += slot;
-    }
-    reader.time = time;
-    reader.asked = now;
-
-    const double position = time - reader.offset;
-    if (position < shown->time - slot) return begin(reader, time, now); // those before had to make room
-    const Entry* due = lastUntil(position, shown);
-    if (due == shown) return;
-    reader.shown = due->ticket;
-    const double wait = now - due->arrival;
-    reader.usualWait += following * (wait - reader.usualWait);
-    reader.leastWait = std::min(reader.leastWait, wait);
-    // In the middle between two requests it matters least when stamps tremble.
-    reader.offset += following * std::clamp(position - due->time - slot / 2, -slot, slot);
-    if (now - reader.watchedSince > watchTime) giveBackDelay(reader, now);
-}
-
-void FrameSchedule::giveBackDelay(Reader& reader, double now) const {
-    const double slot = slotOf(reader);
-    const bool isCalm = now - reader.lastLate > calmTime;
-    if (reader.leastWait > (isCalm ? slot + worthGiving : mostInHand)) reader.offset -= slot;
-    reader.leastWait = INFINITY;
-    reader.watchedSince = now;
 }
 
 } // namespace vela

@@ -7,10 +7,10 @@
 
 namespace vela {
 
-// Gives the frames of a source one by one to those who draw them. When each is due follows from its time stamp, not
-// from the moment at which it came. It waits here just so long that the next ones are there in time. After one that was
-// late all are shown a little later, until none was for ten minutes. So a frame is repeated or passed over only when
-// the source was held up, or when its clock and the renderer's have drifted apart by a frame.
+// Gives the frames of a source one by one to those who draw them, each about as long after it came as live sound is
+// heard. When one is due follows from its time stamp, not from the moment at which it came: stamps are kept in the
+// middle between two requests, where it matters least when they tremble. So a frame is repeated or passed over only
+// when the source was held up for longer than that, or when its clock and the renderer's have drifted apart by a frame.
 //
 // Safe from any thread; the lock is held for a few steps only. `now` is the host's time.
 class FrameSchedule {
@@ -34,26 +34,28 @@ private:
         double time, arrival; // by its stamp, and by the host
         VideoFrameRef frame;
     };
+    // What a time difference is most of the time. Single ones that are far off hardly move it.
+    struct Usual {
+        double seconds = 0;
+        int count = 0;
+        void follow(double value);
+    };
     // What those see who ask by one clock.
     struct Reader {
-        double time = 0, asked = 0; // of the last request, on that clock and by the host
-        uint64_t shown = 0;         // the frame's ticket
-        double offset = 0;          // from the stamps to that clock
-        double period = 0.02;       // between requests
-        double lastLate = -INFINITY;
-        // For how long frames had been here when they were shown.
-        double usualWait = 0, leastWait = INFINITY, watchedSince = 0;
+        double time, asked;   // of the last request, on that clock and by the host
+        uint64_t shown;       // the frame's ticket
+        double offset;        // from the stamps to that clock
+        double period = 0.02; // between requests
+        Usual clock;          // from that clock to the host's
     };
-    static constexpr int capacity = 8; // more than wait for a stall, and come at once after it
+    static constexpr int capacity = 8;
     using Entries = QVarLengthArray<Entry, capacity + 1>;
 
     Reader& readerAt(double time, double now);
+    void advance(Reader& reader, double time, double now) const;
+    double wantedOffset(const Reader& reader) const;
     const Entry* find(uint64_t ticket) const;
     const Entry* lastUntil(double time, const Entry* first) const;
-    double slotOf(const Reader& reader) const { return std::min(reader.period, interval_); }
-    void begin(Reader& reader, double time, double now) const;
-    void advance(Reader& reader, double time, double now) const;
-    void giveBackDelay(Reader& reader, double now) const;
 
     std::atomic<uint64_t> lastTicket_ = 0;
     mutable std::mutex mutex_; // for the rest
@@ -61,6 +63,7 @@ private:
     VideoFrameRef latest_;
     Entries entries_; // oldest first
     double interval_ = 0.02, leap_ = 0;
+    Usual lag_;                   // from the stamps to the arrivals
     std::optional<Entry> newest_; // without its frame
     std::vector<Reader> readers_;
 };

@@ -59,7 +59,7 @@ struct Pace {
         EXPECT_LE(shown.rbegin()->first - shown.begin()->first + 1 - int(shown.size()), missing);
         const auto usual = int(std::lround(renderRate / sourceRate));
         EXPECT_LE(std::ranges::count_if(shown, [&](const auto& each) { return each.second != usual; }), uneven);
-        EXPECT_LE(longest, 0.07);
+        EXPECT_LE(longest, 0.09);
     }
 };
 
@@ -71,7 +71,7 @@ TEST(FrameSchedule, ShowsAllPicturesOfALiveSourceOneByOne) {
                           {"60 into 60, now early and now late", 60, 60, 8, 0, 0, 0, 0, 0},
                           {"60 into 60, with a camera's stamps", 60, 60, 2, 3, 0, 0, 0, 0},
                           {"60 into 60, a stall", 60, 60, 0, 0, 50, 45, 3, 1},
-                          {"60 into 60, short stalls", 60, 60, 1, 0, 30, 8.5, 0, 2},
+                          {"60 into 60, short stalls", 60, 60, 1, 0, 30, 8.5, 0, 0},
                           {"59.94 into 60", 60 * ntsc, 60, 3, 0, 0, 0, 0, 4},
                           {"60 into 59.94", 60, 60 * ntsc, 3, 0, 0, 0, 4, 0},
                           {"30 into 60", 30, 60, 8, 3, 0, 0, 0, 0},
@@ -96,7 +96,7 @@ TEST(FrameSchedule, EachClockSeesAllPictures) {
                   other = numberOf(schedule.frameForTime(i / 60.0, now));
         if (i < 10) continue;
         EXPECT_EQ(first, other) << i;
-        EXPECT_GE(first, i - 1);
+        EXPECT_GE(first, i - 4);
     }
 }
 
@@ -105,6 +105,6 @@ TEST(FrameSchedule, GoesOnWhenStampsLeapOrStandStill) {
     for (int i = 1; i < 600; ++i) {
         const double now = 10 + i / 60.0, stamp = i < 200 ? 7000 + i / 60.0 : i < 400 ? 0 : 3 + i / 60.0;
         schedule.add(numbered(i, stamp), schedule.drawTicket(), true, now - 0.005);
-        EXPECT_GE(numberOf(schedule.frameForTime(i / 60.0, now)), i - 2);
+        EXPECT_GE(numberOf(schedule.frameForTime(i / 60.0, now)), i - 5);
     }
 }
