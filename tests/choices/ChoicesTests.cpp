@@ -9,6 +9,8 @@
 #include "app/kinds/capture/desktop/HYScreenCaptureVideoSource.h"
 #include "app/kinds/capture/desktop/HYWindowCaptureVideoSource.h"
 #include "app/kinds/devices/decklink/HYDeviceDualVideoInputSource.h"
+#include "app/kinds/streaming/HYStreamWriterOutputDestinationSettings.h"
+#include "app/kinds/streaming/platforms/youtube/HYYouTubeStreamingService.h"
 #include "app/kinds/writers/playout/HYPlayoutSettings.h"
 
 namespace vela::testing {
@@ -19,17 +21,28 @@ constexpr uint32_t HEVC = fourCharCode("hvc1");
 // "Evening.hyshow" was stored by the version of 28 December 2026. The show has chosen one thing of each kind.
 class Choices : public DocumentTest {
 protected:
-    const Machine machine;
+    Machine machine;
     Ref<HYDocument> show;
 
     void SetUp() override {
         DocumentTest::SetUp();
         ASSERT_TRUE(copyItem(qEnvironmentVariable("VELA_SOURCE_DIR") + "/tests/choices/Evening.hyshow", path));
+        editStored([](QVariantMap& document) { // an NDI source has its computer's name, and comes from this one
+            QVariantList sources = document["sources"].toList();
+            QVariantMap feed = sources.last().toMap();
+            for (const char* key : {"videoDevice", "audioDevice"}) {
+                QVariantMap device = feed[key].toMap();
+                device["uniqueID"] = device["name"] = NDIStandIn::sourceNameFor("Gallery");
+                feed[key] = device;
+            }
+            sources.last() = feed;
+            document["sources"] = sources;
+        });
     }
     static bool eventually(const std::function<bool()>& condition) { return spinUntil(condition, 30000); }
 
     // All that the show has chosen.
-    void plugInWhatWasChosen() const {
+    void plugInWhatWasChosen() {
         machine.plugCamera("1");
         machine.plugCamera("2");
         machine.plugSound("Desk", 4, 0);
@@ -38,14 +51,18 @@ protected:
         machine.openWindow(41, "Talk");
         for (const auto& [name, number] : {std::pair("Key", 3), std::pair("Fill", 4), std::pair("Out", 5)})
             machine.cards->plugIn(name, number);
+        machine.sendNDI("Gallery");
+        machine.signIn("St. Martin", "UC2001");
     }
     // What could be taken for it.
-    void plugInOthers() const {
+    void plugInOthers() {
         for (const char* socket : {"6", "7"}) machine.plugCamera(socket);
         machine.plugSound("Headset", 1, 2);
         machine.plugScreen(7, "DP-1", {0, 0, 640, 480});
         machine.openWindow(52, "Mail");
         machine.cards->plugIn("Other", 8);
+        machine.sendNDI("Foyer");
+        machine.signIn("St. Martin", "UC1001");
     }
 
     // The sources and layers of this kind can't be made, as in a version that lacks them.
@@ -119,6 +136,18 @@ TEST_F(Choices, OutlastAnEveningWithoutWhatWasChosen) {
          [&] { return settingsOf<HYAudioOutputDestinationSettings>("Hall")->outputDevice->name() == "Hall"; }},
         {"screen of an output", [&] { return settingsOf("Audience")->valueForKey("screenName") == "HDMI-1"; }},
         {"card", [&] { return settingsOf("Card")->ready(); }},
+        {"NDI source",
+         [&] {
+             return isThere(source<HYDeviceVideoSource>("Gallery")->videoDevice, NDIStandIn::sourceNameFor("Gallery"));
+         }},
+        {"broadcast",
+         [&] {
+             const auto chosen =
+                 settingsOf<HYStreamWriterOutputDestinationSettings>("Online")->selectedStreamingService();
+             const auto youTube = std::dynamic_pointer_cast<HYYouTubeStreamingService>(chosen);
+             return youTube && youTube->account->identifier() == "UC2001" && youTube->preferredBroadcast() == "Mass";
+         }},
+        {"source of a composition", [&] { return source("Framed")->isUsingSource(source("Bars").get()); }},
         {"source of a filter", [&] { return source("Corner")->isUsingSource(source("Bars").get()); }},
         {"source of a layer",
          [&] { return show->layers->layers().first()->editSetting()->usesSource(*source("Bars")); }}};

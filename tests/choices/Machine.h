@@ -1,13 +1,18 @@
-// A machine on which the devices, screens and windows can be missing that a show has chosen.
+// A machine on which the devices, screens, windows and accounts can be missing that a show has chosen.
 #pragma once
 
 #include "app/core/document/tests/DocumentTest.h"
 #include "app/kinds/devices/HYDeviceManager.h"
+#include "app/kinds/ndi/NMMNDISettings.h"
+#include "libs/accounts/NMAccountManager.h"
 #include "platform/audio/SimulatedAudioDevices.h"
 #include "platform/capture/SimulatedCameras.h"
 #include "platform/capture/SimulatedScreens.h"
 #include "platform/vendors/decklink/DeckLinkDeviceBrowser.h"
 #include "platform/vendors/decklink/SimulatedDeckLink.h"
+#include "platform/vendors/ndi/NDIStandIn.h"
+
+#include <QUuid>
 
 namespace vela::testing {
 
@@ -18,6 +23,9 @@ public:
         AudioDevices::setShared(sound);
         Screens::setShared(screens);
         DeckLinkDriver::setShared(cards);
+        NDIRuntime::setShared(network);
+        NMMNDISettings::sharedSettings().includeLocalSources = true;
+        NMAccountManager::shared().accounts.clear();
     }
     // After what is there at the launch was plugged in.
     void launch() const {
@@ -32,6 +40,7 @@ public:
         Screens::setShared(nullptr);
         DeckLinkDriver::setShared(nullptr);
         DeckLinkDeviceBrowser::sharedRecordBrowser().refresh();
+        NMAccountManager::shared().accounts.clear();
     }
 
     // None of them has a serial number, so each is known by its socket.
@@ -52,11 +61,24 @@ public:
         picture.fill(Qt::white);
         screens->setWindow({number, "Slides", title, 100, {0, 0, 64, 48}, "run " + QString::number(number)}, picture);
     }
+    void sendNDI(const QString& name) { senders_.push_back(network->makeSender(name, {})); }
+    // At YouTube. Two channels of one name are told apart by their identifiers.
+    void signIn(const QString& name, const QString& identifier) const {
+        const auto account = make<NMAccount>(NMWebServiceProvider::youtube, QUuid::createUuid());
+        account->userName = name;
+        account->identifier = identifier;
+        NMAccountManager::shared().accounts.append(account);
+    }
 
     const std::shared_ptr<SimulatedCameras> cameras = std::make_shared<SimulatedCameras>();
     const std::shared_ptr<SimulatedAudioDevices> sound = std::make_shared<SimulatedAudioDevices>();
     const std::shared_ptr<SimulatedScreens> screens = std::make_shared<SimulatedScreens>();
     const std::shared_ptr<SimulatedDeckLink> cards = std::make_shared<SimulatedDeckLink>();
+    // The shared browser keeps the first runtime.
+    static inline const std::shared_ptr<NDIStandIn> network = std::make_shared<NDIStandIn>();
+
+private:
+    std::vector<std::unique_ptr<NDIRuntime::Sender>> senders_;
 };
 
 } // namespace vela::testing
