@@ -7,6 +7,7 @@
 #include "app/core/sources/SourceKind.h"
 #include "app/core/sources/base/FileInputs.h"
 #include "app/core/sources/base/SourceFilters.h"
+#include "app/core/sources/base/SourceInputs.h"
 #include "platform/data/Values.h"
 
 namespace vela {
@@ -72,6 +73,7 @@ QVariantMap HYSource::dictionaryRepresentation() const {
 
 void HYSource::determineSavingDependencies(QVariantMap& dependencies) const {
     for (const auto& filter : filters()) {
+        addSourceInputsToSavingDependencies(*filter, dependencies);
         addFileInputsToSavingDependencies(*filter, dependencies);
         if (const auto& filterTemplate = filter->compositionTemplate())
             addSavingDependency(dependencies, QStringLiteral("filterTemplates"), filterTemplate->identifier());

@@ -1,5 +1,6 @@
 #include "app/core/sources/base/SourceInputs.h"
 
+#include "app/core/rendering/templates/SavingDependencies.h"
 #include "app/core/sources/HYSource.h"
 
 namespace vela {
@@ -33,8 +34,11 @@ Ref<RenderedSource> missingSource(const QString& identifier) {
 QString storedSource(const HYProtocolRenderer& renderer, const QString& inputKey) {
     const auto source = renderer.sourceForInputKey(inputKey);
     if (!source) return {};
-    return source == renderer.defaultSourceForInputKey(inputKey) ? HYVideoSourceInputKeyDefaultValue
-                                                                 : source->identifier();
+    // What a template brings along for all shows has another identifier after each launch.
+    const auto* whole = dynamic_cast<const HYSource*>(source.get());
+    const bool isMadeAnew = whole && whole->isLayerProvided() && !whole->show();
+    const bool isDefault = isMadeAnew || source == renderer.defaultSourceForInputKey(inputKey);
+    return isDefault ? HYVideoSourceInputKeyDefaultValue : source->identifier();
 }
 
 QVariantMap storedSources(const HYProtocolRenderer& renderer) {
@@ -59,6 +63,12 @@ void restoreSources(HYProtocolRenderer& renderer, const QVariantMap& stored,
     for (const QString& key : renderer.ports().sourceInputKeys)
         if (const QString source = stored.value(key).toString(); !source.isEmpty())
             restoreSource(renderer, key, source, find);
+}
+
+void addSourceInputsToSavingDependencies(const HYProtocolRenderer& renderer, QVariantMap& dependencies) {
+    for (const QVariant& source : storedSources(renderer))
+        if (source != HYVideoSourceInputKeyDefaultValue)
+            addSavingDependency(dependencies, QStringLiteral("sources"), source.toString());
 }
 
 } // namespace vela

@@ -17,5 +17,6 @@ void restoreSource(HYProtocolRenderer& renderer, const QString& inputKey, const 
 // Leaves the inputs alone of which `stored` tells nothing.
 void restoreSources(HYProtocolRenderer& renderer, const QVariantMap& stored,
                     const HYProtocolRenderer::SourceLookup& find);
+void addSourceInputsToSavingDependencies(const HYProtocolRenderer& renderer, QVariantMap& dependencies);
 
 } // namespace vela

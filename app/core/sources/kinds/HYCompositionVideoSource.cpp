@@ -291,9 +291,7 @@ void HYCompositionVideoSource::determineSavingDependencies(QVariantMap& dependen
     HYFileReferenceSource::determineSavingDependencies(dependencies);
     const auto renderer = composition();
     if (!renderer) return;
-    for (const QVariant& source : storedSources(*renderer))
-        if (source != HYVideoSourceInputKeyDefaultValue)
-            addSavingDependency(dependencies, QStringLiteral("sources"), source.toString());
+    addSourceInputsToSavingDependencies(*renderer, dependencies);
     addFileInputsToSavingDependencies(*renderer, dependencies);
     addSavingDependency(dependencies, QStringLiteral("animationTemplates"),
                         renderer->compositionTemplate()->identifier());

@@ -103,7 +103,10 @@ TEST(HYSource, FiltersComeBackWholeAndWhatIsMissingIsKept) {
     EXPECT_EQ(copy->filters.at(0)->valueForInputKey("left"), 12.5);
     EXPECT_EQ(copy->dictionaryRepresentation(), stored);
 
-    copy->filters.at(1)->setDefaultSource(mask, "mask");
+    QVariantMap named;
+    copy->determineSavingDependencies(named);
+    EXPECT_EQ(named["sources"].toStringList(), QStringList(mask->identifier()));
+    mask->isLayerProvided = true;
     EXPECT_EQ(copy->dictionaryRepresentation()["filters"].toList()[2].toMap()["filterSources"].toMap()["mask"],
               "HYVideoSource_InputKeyDefaultValue");
     QVariantMap dependencies;
