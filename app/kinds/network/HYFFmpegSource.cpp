@@ -6,6 +6,7 @@
 #include "platform/data/ChildProcess.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/media/live/LiveStream.h"
+#include "platform/threads/HostClock.h"
 
 #include <QFileInfo>
 #include <QRegularExpression>
@@ -46,7 +47,7 @@ struct Report {
     QByteArray text; // a line that has not ended
     bool comesInPieces = false;
     std::atomic<bool> isLive = false; // an input has no length, and is sent as it is made
-    std::atomic<bool> isTimed = true;
+    std::atomic<bool> isLiveInPieces = false, isTimed = true;
 };
 
 // Cameras that send bare pictures don't say when each was taken, and ffmpeg takes it that there are 25 in a second.
@@ -61,8 +62,9 @@ void readLine(Report& report, const QString& line) {
         const QStringList formats = match.captured(1).split(',');
         report.comesInPieces = formats.contains("hls") || formats.contains("dash") || formats.contains("lavfi");
         report.isTimed = tellsTimes(formats, match.captured(2));
-    } else if (const auto match = length.match(line); match.hasMatch() && !report.comesInPieces) {
-        if (match.captured(1) == u"N/A" || match.captured(1) == u"00:00:00.00") report.isLive = true;
+    } else if (const auto match = length.match(line); match.hasMatch()) {
+        if (match.captured(1) == u"N/A" || match.captured(1) == u"00:00:00.00")
+            (report.comesInPieces ? report.isLiveInPieces : report.isLive) = true;
     }
 }
 
@@ -95,7 +97,8 @@ QStringList lowDelay(const QStringList& arguments) {
     const qsizetype input = arguments.indexOf("-i");
     if (input < 0) return {};
     QStringList options{"-analyzeduration", "1000000", "-threads", "2"};
-    if (QUrl(arguments.value(input + 1)).path().endsWith(".m3u8")) options += {"-live_start_index", "-1", "-thread_queue_size", "2048"};
+    if (QUrl(arguments.value(input + 1)).path().endsWith(".m3u8"))
+        options += {"-live_start_index", "-1", "-thread_queue_size", "2048"};
     return options;
 }
 
@@ -120,11 +123,17 @@ Result<void> runProgram(NetworkSource::Run& run, const QString& program, const Q
                                             .onEnd = [status](int result) { status->set_value(result); }});
     if (!child) return child.error();
     run.tell("Starting ffmpeg.");
+    // The next piece follows the first in time, however long it took to open that; but for a little reserve.
+    const auto isPast = [report, begin = hostSeconds()] {
+        constexpr double reserve = 0.3;
+        return report->isLiveInPieces ? hostSeconds() - begin - reserve : 0;
+    };
     const Result<void> played =
         run.play({.format = "avi",
                   .read = [&](std::span<uint8_t> into) { return (*child)->read(into, Seconds(0.05)); },
                   .isStored = [report] { return !report->isLive; },
                   .isTimed = [report]() -> bool { return report->isTimed; },
+                  .isPast = isPast,
                   .patience = INFINITY}); // it may be listening for a sender
     if (!played || run.isStopped() || end.wait_for(std::chrono::seconds(1)) != std::future_status::ready) return played;
     const int result = end.get();

@@ -63,6 +63,7 @@ private:
     PictureConverter converter_{PixelFormat::BGRA}; // of the thread that hands pictures on
     std::unique_ptr<Deinterlacer> fields_;          // since the first picture that needs it
     double frameDuration_ = 1 / 30.0;
+    std::optional<double> begin_;    // earlier samples are passed over
     std::optional<Backlog> backlog_; // until the sender has handed it over
     bool isEndless_ = false;         // it was no backlog
     PlayoutClock clock_;
