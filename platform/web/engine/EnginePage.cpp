@@ -75,7 +75,10 @@ void EnginePage::connectPage() {
     connect(page_.get(), &QWebEnginePage::authenticationRequired, this,
             [this](const QUrl& url, QAuthenticator* answer) {
                 const auto login = onLogin ? onLogin(url) : std::nullopt;
-                if (!login) return;
+                if (!login) { // else it would send an empty one, which some servers count as an attempt
+                    *answer = QAuthenticator();
+                    return;
+                }
                 answer->setUser(login->name);
                 answer->setPassword(login->password);
             });

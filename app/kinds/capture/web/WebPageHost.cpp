@@ -184,7 +184,10 @@ void WebPageHost::askForLogin() {
     if (source->logins().find(underWay_)) return load(wanted_); // the user has told another page meanwhile
     isLoading_ = awaitsRetry_ = false;
     loginServer = PageLogins::serverOf(underWay_);
-    failure = QStringLiteral("%1 asks for a name and a password. Open the browser to sign in.").arg(loginServer());
+    failure = QString(loginsGiven_.contains(underWay_)
+                          ? "%1 has refused the name and the password. Open the browser to sign in."
+                          : "%1 asks for a name and a password. Open the browser to sign in.")
+                  .arg(loginServer());
     updateTimers();
 }
 
@@ -203,6 +206,7 @@ void WebPageHost::refreshWebsite() {
 }
 
 void WebPageHost::didFinishNavigation() {
+    if (!loginServer().isEmpty()) return; // it is what the server shows those who don't sign in
     isLoading_ = awaitsRetry_ = false;
     if (!failure().isEmpty()) settling_.setRemainingTime(settlingMilliseconds);
     failure = QString();

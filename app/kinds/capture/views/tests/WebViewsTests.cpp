@@ -75,6 +75,7 @@ TEST_F(WebViews, APageWithALoginAsksInTheBrowserAndTheShowKeepsIt) {
     testing::LocalServer guarded([](const testing::LocalServer::Request& request,
                                     testing::LocalServer::Client& client) {
         const QByteArray login = "Basic " + QByteArray("ada:s3cret & \xc3\xbc").toBase64();
+        EXPECT_NE(request.headers.value("authorization"), "Basic Og==") << "an attempt without a name";
         if (request.headers.value("authorization") == login)
             return client.answer(200, "<p>Scores</p>", {"Content-Type: text/html"});
         client.answer(401, "Who is there?", {"WWW-Authenticate: Basic realm=\"Scores\"", "Content-Type: text/html"});
@@ -97,6 +98,7 @@ TEST_F(WebViews, APageWithALoginAsksInTheBrowserAndTheShowKeepsIt) {
         window->findChild<TextField*>("loginPassword")->setText(password);
         window->findChild<QAbstractButton*>("signIn:")->click();
         ASSERT_TRUE(eventually([&] { return host->address() == address || !host->loginServer().isEmpty(); }));
+        EXPECT_EQ(host->failure().contains("refused"), password == QByteArray("wrong"));
     }
     EXPECT_TRUE(eventually([&] { return host->address() == address && host->failure().isEmpty(); }));
     EXPECT_FALSE(name->isVisible());

@@ -34,7 +34,7 @@ QWidget* PageLoginViewController::loadView() {
 }
 
 void PageLoginViewController::viewDidAppear() {
-    name_->setFocus();
+    (name_->text().isEmpty() ? name_ : password_)->setFocus(); // the latter after a wrong one
 }
 
 void PageLoginViewController::signIn() {
