@@ -50,6 +50,16 @@ TEST(JogWheel, ResetsByDoubleClickAndCollectsScrolling) {
     EXPECT_EQ(turns.size(), 1);
 }
 
+TEST(JogWheel, StaysWhenAMenuHasHadTheRelease) {
+    LXJogWheel wheel;
+    wheel.resize(100, 24);
+    sendMouse(&wheel, QEvent::MouseButtonPress, {50, 12});
+    QMouseEvent hover(QEvent::MouseMove, QPointF(70, 12), wheel.mapToGlobal(QPointF(70, 12)), Qt::NoButton,
+                      Qt::NoButton, {});
+    QApplication::sendEvent(&wheel, &hover);
+    EXPECT_EQ(wheel.doubleValue(), 0);
+}
+
 TEST(Playhead, ADragWinsOverPlayback) {
     HYPlayheadControl playhead;
     playhead.resize(101, 16);

@@ -119,7 +119,15 @@ void LXJogWheel::mousePressEvent(QMouseEvent* event) {
     setCapturesMouse(pressedArea_ == Area::Middle);
 }
 
+void LXJogWheel::letGo() {
+    pressedArea_ = Area::None;
+    Q_EMIT mouseUp();
+    setCapturesMouse(false);
+}
+
 void LXJogWheel::mouseMoveEvent(QMouseEvent* event) {
+    // A menu or question that opened meanwhile has had the release.
+    if (pressedArea_ != Area::None && !(event->buttons() & Qt::LeftButton)) letGo();
     if (pressedArea_ == Area::None) {
         const Area area = areaAt(event->position());
         return setCursor(cursorWithName(area == Area::Minus ? "minus" : area == Area::Plus ? "plus" : "openHand"));
@@ -133,9 +141,8 @@ void LXJogWheel::mouseMoveEvent(QMouseEvent* event) {
 
 void LXJogWheel::mouseReleaseEvent(QMouseEvent* event) {
     if (event->button() != Qt::LeftButton || pressedArea_ == Area::None) return;
-    const Area area = std::exchange(pressedArea_, Area::None);
-    Q_EMIT mouseUp();
-    setCapturesMouse(false);
+    const Area area = pressedArea_;
+    letGo();
     if (wasDragged_) return;
     if (area != Area::Middle)
         turnTo(value_ + (area == Area::Plus ? 1 : -1) * step(event->modifiers()));

@@ -56,6 +56,7 @@ private:
     double step(Qt::KeyboardModifiers modifiers) const;
     void turnTo(double value);
     void setCapturesMouse(bool captures);
+    void letGo();
 
     double value_ = 0, fullRotationScale_ = 360;
     int numberOfTickMarks_ = 22;
