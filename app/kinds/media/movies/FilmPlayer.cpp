@@ -79,16 +79,18 @@ void FilmPlayer::end() {
     source_.playbackTime_ = source_.playbackDuration();
 }
 
+void FilmPlayer::tellFailure(const Error& error) {
+    velaLog(LogMovies, 1,
+            QStringLiteral("ERROR: %1 has FAILED with %2. Will restart if looping is active.")
+                .arg(source_.description(), error.localizedDescription()));
+    if (const auto file = source_.fileReference(); file && file->canBeOpened())
+        source_.troubles->tell(
+            "playback",
+            {.text = "It can't be played.", .weight = Trouble::Weight::Error, .advice = error.localizedDescription()});
+}
+
 void FilmPlayer::fail(const Error& error) {
-    if (error) {
-        velaLog(LogMovies, 1,
-                QStringLiteral("ERROR: %1 has FAILED with %2. Will restart if looping is active.")
-                    .arg(source_.description(), error.localizedDescription()));
-        if (const auto file = source_.fileReference(); file && file->canBeOpened())
-            source_.troubles->tell("playback", {.text = "It can't be played.",
-                                                .weight = Trouble::Weight::Error,
-                                                .advice = error.localizedDescription()});
-    }
+    if (error) tellFailure(error);
     if (!source_.loops()) return end();
     enter<RetriedFilm>();
 }

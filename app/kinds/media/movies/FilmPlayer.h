@@ -47,6 +47,7 @@ public:
     void openLater();
     void close();
     void fail(const Error& error);
+    void tellFailure(const Error& error);
     // Closing its file may hang.
     static void letGo(std::shared_ptr<MoviePlayback> playback);
 

@@ -77,7 +77,10 @@ public:
     void seek(const MediaTime& place) override { sought_ = place; }
     void followTarget(HYRenderingTarget before, HYRenderingTarget now) override;
     void didOpen(const Playback& playback) override;
-    void didFail(const Error&) override { isOpening_ = awaitsPicture_ = false; }
+    void didFail(const Error& error) override {
+        isOpening_ = awaitsPicture_ = false;
+        player_.tellFailure(error);
+    }
     bool cycle(double time, double frameDuration) override;
 
 private:
