@@ -131,8 +131,11 @@ void LiveTracks::describe(Track& track, const QString& description) {
 
 // Lets a sample in. It must be there `need` seconds before it is due. A sender that can wait does so when it is early.
 bool LiveTracks::arrive(PlayoutClock::Track track, double time, double need) {
-    if (!begin_) begin_ = time + stream_.isPast();
-    if (time < *begin_) return false;
+    if (stream_.isStored && !begin_) {
+        const double past = stream_.isPast();
+        begin_ = past > 0 ? time + past : -INFINITY;
+    }
+    if (begin_ && time < *begin_) return false;
     const auto canWait = [&] { return stream_.isStored && (isEndless_ || stream_.isStored()); };
     const auto isEarly = [&] { return clock_.due(time).value_or(0) > hostSeconds() + readAhead; };
     while (canWait() && isEarly() && !stream_.isCancelled()) {
