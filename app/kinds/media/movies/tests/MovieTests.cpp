@@ -222,6 +222,21 @@ TEST_F(Movie, ALoopWhoseFileIsGonePlaysAgainWhenItIsBack) {
     EXPECT_TRUE(shows(0));
 }
 
+TEST_F(Movie, AFilmThatStandsStillTellsThatItCannotBeOpenedAnyMore) {
+    const Clips folder;
+    const QString path = folder.path("broken.mov");
+    QFile::copy(film(), path);
+    open(path, HYMoviePlaybackModePlayOnce);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows(0));
+    source->activateMediaControls(Command::Pause);
+    ASSERT_TRUE(QFile::resize(path, 100));
+    for (const quint64 command : {Command::SeekToTime, Command::PauseAfterNextFrame, Command::Play})
+        source->activateMediaControls(command, {{"time", 0.5}});
+    EXPECT_TRUE(spinUntil([&] { return !source->troubles->isEmpty(); }, 20000));
+    EXPECT_TRUE(source->isPaused());
+}
+
 TEST_F(Movie, ALoopDoesNotStopWhenItsFileIsMovedByASave) {
     struct Starts : HYMediaControllableDelegate {
         void availableMediaControlsDidChange(HYMediaControllable&) override { ++count; }
