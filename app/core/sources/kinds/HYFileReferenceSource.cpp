@@ -43,7 +43,7 @@ void HYFileReferenceSource::setup() {
         change.isPrior ? fileReferenceWillChange() : fileReferenceDidChange();
     });
     statusObservation_ = observe(this, "fileReference.fileStatus", [this](const Change&) {
-        const auto file = fileReference();
+        const auto file = needsFile() ? fileReference() : nullptr;
         troubles->tell("file", troubleWith(file ? file->fileStatus() : HYFileStatusFound));
     });
     const auto look = [weak = weakOf(this)] {
@@ -55,7 +55,7 @@ void HYFileReferenceSource::setup() {
 // A disk may be pulled out long before the file is to be played. Whoever plays it now keeps what it has.
 void HYFileReferenceSource::lookForFile() {
     const auto file = fileReference();
-    if (!file || file->fileURL() == file->ownCopy()) return; // the show's own is looked after by the show
+    if (!file || !needsFile() || file->fileURL() == file->ownCopy()) return; // the show looks after its own
     Queue::global().async([weak = weakOf(this), file, url = file->fileURL()] {
         const FilePresence presence = presenceOfFile(url.toLocalFile());
         Queue::main().async([weak, file, url, presence] {

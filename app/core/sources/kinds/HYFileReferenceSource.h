@@ -21,6 +21,8 @@ public:
     // Whether the source can go on with another file. One that can't must not be assigned: the show could not open with
     // it.
     virtual bool canShowFile(const Ref<HYFileReference>&) const { return true; }
+    // Whether it is in trouble without the file.
+    virtual bool needsFile() const { return true; }
     // After each assignment; called by hand it reads the file again. Overrides call this first.
     virtual void fileReferenceDidChange();
 

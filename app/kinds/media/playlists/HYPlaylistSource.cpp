@@ -106,13 +106,17 @@ void HYPlaylistSource::setup() {
     follow("crossfadeActive", [this] { player_->updateTimes(); });
     follow("crossfadeTime", [this] { player_->updateTimes(); });
     follow("referenceMode", [this] { referenceModeDidChange(); });
-    follow("playlist.notAvailable", [this] {
+    const auto tellOfItems = [this] {
         const auto items = playlist();
-        const auto missing = std::ranges::count_if(items, [](const auto& item) { return item->notAvailable(); });
+        const auto missing = std::ranges::count_if(items, [](const auto& item) {
+            const auto file = item->fileReference();
+            return item->notAvailable() || (file && !file->canBeOpened()); // also before its turn
+        });
         troubles->tell("items", {.text = missing == 0   ? QString()
                                          : missing == 1 ? QStringLiteral("An item can't be played.")
                                                         : QStringLiteral("%1 items can't be played.").arg(missing)});
-    });
+    };
+    for (const char* key : {"playlist.notAvailable", "playlist.fileReference.fileStatus"}) follow(key, tellOfItems);
 }
 
 void HYPlaylistSource::setupAsNewSource() {

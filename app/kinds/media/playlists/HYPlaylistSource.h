@@ -54,6 +54,7 @@ public:
     QStringList keyPathsAffecting(const QString& key) const override;
     void updateQuicklookInformation() override;
     QStringList fileTypes() const override { return supportedUTITypes(); }
+    bool needsFile() const override { return false; } // its items do
     bool shouldUseFrameScheduler() const override { return false; }
     AudioInputKind audioInputKind() const override { return AudioInputKind::Own; }
     Ref<HYAudioSubgraph> makeAudioSubgraph(const Ref<HYAudioGraph>& engine) override;

@@ -1,4 +1,5 @@
 #include "app/base/keys/HYMediaCommand.h"
+#include "app/base/shell/events/Troubles.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/audio/graph/SourceConnections.h"
 #include "app/core/audio/inputs/HYAudioSubgraph.h"
@@ -215,6 +216,7 @@ TEST_F(Playlist, BadEntriesAreMarkedAndTheRestPlaysWithoutAnEmptyFrame) {
     QString marks;
     for (const auto& item : source->playlist()) marks += item->notAvailable() ? '-' : '+';
     EXPECT_EQ(marks.toStdString(), "-+-----+++-");
+    EXPECT_TRUE(spinUntil([&] { return source->troubles->gravest().text == "7 items can't be played."; }, 10000));
 
     source->removeItemsAtIndexes({1, 7, 8, 9}); // a loop of nothing must come to rest
     source->loopActive = true;
