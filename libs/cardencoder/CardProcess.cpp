@@ -20,8 +20,9 @@ QStringList CardProcess::waysToCards() {
     for (const QString& node : devices.entryList({QStringLiteral("renderD*")}, QDir::System, QDir::Name))
         ways += QStringLiteral("h264_vaapi ") + devices.filePath(node);
     if (QFile::exists(QStringLiteral("/dev/nvidiactl"))) ways += QStringLiteral("h264_nvenc ");
-    // Where the nodes are closed to the user, the display may still lead to its card.
-    if (const QString display = qEnvironmentVariable("DISPLAY"); !display.isEmpty())
+    // Where the nodes are closed to the user, the display may still lead to its card; and some drivers need no node.
+    const bool hasDriver = devices.exists() || qEnvironmentVariableIsSet("LIBVA_DRIVER_NAME");
+    if (const QString display = qEnvironmentVariable("DISPLAY"); hasDriver && !display.isEmpty())
         ways += QStringLiteral("h264_vaapi ") + display;
     return ways;
 }

@@ -97,6 +97,7 @@ CardRequest requestLike(const VideoEncoder& processors, const VideoEncoderSettin
 }
 
 void checkCards(QSize size, VideoEncoderSettings settings) {
+    if (CardProcess::waysToCards().isEmpty()) return;
     settings.lowDelay = true; // as streams have it
     const auto processors = VideoEncoder::create(fourCharCode("avc1"), size, settings);
     if (!processors) return;
