@@ -388,6 +388,7 @@ async function operate() {
         say(`${steps.length} steps, ${steps.filter(({name}) => name.startsWith('script')).length} of them the script's`);
         const undone = await takeBack(steps, 'ctrl+z', 1, 0);
         if (!undone) await refurnish();
+        await sleep(1000); // a press right after a change means what was seen before
         count('rounds');
     }
 }
