@@ -1,6 +1,6 @@
 // The web remote. The address says which page is shown: #/, #/documents/SHOW or #/documents/SHOW/SURFACE.
 import {Connection} from './data/Connection.js';
-import {showPath} from './data/Mirror.js';
+import {REACTION_TIME, showPath} from './data/Mirror.js';
 import {read} from './data/api.js';
 import {Surface} from './data/Surface.js';
 import {servePanels} from './data/panels.js';
@@ -69,7 +69,6 @@ function draw() {
 }
 
 // A finger is slow: right after rows have moved, or the buttons work again, a tap may be meant for a neighbour.
-const REACTION_TIME = 500;
 const places = new WeakMap();
 let movedAt = -Infinity, wasOpen = false;
 

@@ -149,6 +149,7 @@ class Phone {
         if (!aim) return;
         do {
             if (this.shown.isLost) lookedAt = Date.now();
+            await this.see();
             const seen = this.shown.buttons.find(({name}) => name === aim.name)?.state ?? aim.state;
             await sleep(between(120, 350));
             if (Date.now() - lookedAt > 450) return; // whoever takes longer looks again

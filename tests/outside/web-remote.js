@@ -85,7 +85,7 @@ class User {
     }
 
     async press(what) {
-        await this.page.waitForTimeout(600); // nobody is faster, and the page takes it for a mistake
+        await this.page.waitForTimeout(800); // nobody is faster, and the page takes it for a mistake
         const control = typeof what === 'string' ? this.button(what) : what;
         return this.device === 'phone' ? control.tap() : control.click();
     }
