@@ -1,5 +1,6 @@
 #include "platform/data/FileLooks.h"
 
+#include "platform/data/RemovableVolumes.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
@@ -135,6 +136,7 @@ public:
 
     bool contains(const QByteArray& path) const { return far_.contains(path); }
     QByteArrayList inFolder(const QByteArray& folder) const { return inFolder_.values(folder); }
+    const QSet<QByteArray>& all() const { return far_; }
 
 private:
     // Those that the program itself lives on.
@@ -227,6 +229,14 @@ QStringList silentVolumesIn(const QString& folder) {
     for (const QByteArray& mount : FarMounts::now()->inFolder(path))
         if (!farVolumeAt(mount).answers(briefPatience)) names.append(QFile::decodeName(mount.sliced(path.size() + 1)));
     return names;
+}
+
+QStringList removableVolumes() {
+    QStringList paths;
+    for (const QByteArray& mount : FarMounts::now()->all())
+        if (mount.startsWith("/media/") || mount.startsWith("/run/media/")) paths.append(QFile::decodeName(mount));
+    paths.sort();
+    return paths;
 }
 
 bool lookInTime(const QString& path, Seconds patience, const Block& look, const Block& late) {

@@ -229,17 +229,10 @@ QWidget* Alert::beginSheet(QWidget* window, std::function<void(int, bool)> handl
     }
     auto* dialog = new Dialog(*this, window);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
-    const auto once = [waiting = std::make_shared<std::function<void(int, bool)>>(std::move(handler))](
-                          int response, bool isSuppressed) {
-        if (auto handler = std::exchange(*waiting, {})) handler(response, isSuppressed);
-    };
-    QObject::connect(dialog, &QDialog::finished, dialog, [dialog, once] {
-        once(dialog->response, dialog->suppression && dialog->suppression->isChecked());
+    whenOver(dialog, [dialog, handler = std::move(handler), unchanged = dialog->response](bool isFinished) {
+        if (!isFinished) return handler(unchanged, false);
+        handler(dialog->response, dialog->suppression && dialog->suppression->isChecked());
     });
-    // When the window goes, it takes the sheet along.
-    QObject::connect(
-        dialog, &QObject::destroyed, qApp, [once, unchanged = dialog->response] { once(unchanged, false); },
-        Qt::QueuedConnection);
     if (window) {
         openSheet(dialog);
         return dialog;

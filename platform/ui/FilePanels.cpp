@@ -1,6 +1,7 @@
 #include "platform/ui/FilePanels.h"
 
 #include "platform/data/FileTypes.h"
+#include "platform/data/RemovableVolumes.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/WindowController.h"
@@ -24,8 +25,6 @@
 #include <QTreeView>
 #include <algorithm>
 #include <climits>
-#include <fstream>
-#include <sstream>
 
 namespace vela {
 
@@ -55,18 +54,6 @@ struct Place {
         return QDir::homePath();
     }
 };
-
-// Where desktops mount sticks and cards. The volumes themselves are not asked: one may be silent.
-QStringList removableVolumes() {
-    QStringList folders;
-    std::ifstream table("/proc/self/mounts");
-    for (std::string line, device, folder; std::getline(table, line);) {
-        std::istringstream(line) >> device >> folder;
-        for (const char* prefix : {"/media/", "/run/media/"})
-            if (folder.starts_with(prefix)) folders += QString::fromStdString(folder).replace("\\040", " ");
-    }
-    return folders;
-}
 
 QList<QUrl> sideBarPlaces() {
     QStringList folders{QDir::homePath()};
@@ -310,19 +297,11 @@ void FilePanel::show(const Kind& kind, QWidget* window, std::function<void(const
                          [&dialog, changed = selectionDidChange] { changed(dialog.selectedFiles()); });
     if (!message.isEmpty()) addRow(dialog, new QLabel(message), true);
 
-    const auto once = [waiting = std::make_shared<std::function<void(const QStringList&)>>(std::move(chosen))](
-                          const QStringList& paths) {
-        if (auto handler = std::exchange(*waiting, {})) handler(paths);
-    };
-    QObject::connect(shown, &QDialog::finished, shown, [shown, place, onlyFolders, once](int result) {
-        const bool isChosen = result == QDialog::Accepted;
-        if (isChosen && !onlyFolders)
-            UserDefaults::standard().setValue(place.setting(), shown->directory().absolutePath());
-        once(isChosen ? shown->chosen() : QStringList());
+    whenOver(shown, [shown, place, onlyFolders, chosen = std::move(chosen)](bool isFinished) {
+        if (!isFinished || shown->result() != QDialog::Accepted) return chosen({});
+        if (!onlyFolders) UserDefaults::standard().setValue(place.setting(), shown->directory().absolutePath());
+        chosen(shown->chosen());
     });
-    // When the window goes, it takes the panel along.
-    QObject::connect(
-        shown, &QObject::destroyed, qApp, [once] { once({}); }, Qt::QueuedConnection);
     if (window) {
         openSheet(shown);
     } else {

@@ -66,6 +66,15 @@ void openSheet(QDialog* sheet) {
     if (sheet->parentWidget()) QApplication::alert(sheet->parentWidget()->window());
 }
 
+void whenOver(QDialog* dialog, std::function<void(bool)> handler) {
+    const auto once = [waiting = std::make_shared<std::function<void(bool)>>(std::move(handler))](bool isFinished) {
+        if (auto handler = std::exchange(*waiting, {})) handler(isFinished);
+    };
+    QObject::connect(dialog, &QDialog::finished, dialog, [once] { once(true); });
+    QObject::connect(
+        dialog, &QObject::destroyed, qApp, [once] { once(false); }, Qt::QueuedConnection);
+}
+
 void keepInFront(QWidget* window, bool leavesKeyboard) {
     window->setWindowFlag(Qt::Dialog); // the toolkit tells window managers only of dialogs where they belong
     // One may be shown without being used: the one in use goes first.

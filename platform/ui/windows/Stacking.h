@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 class QDialog;
 class QWidget;
 
@@ -12,6 +14,10 @@ void keepAboveParent(QWidget* window);
 // Shows a dialog on the window that it belongs to, which alone waits for it. Who works in another window keeps the
 // keyboard, and the desktop marks the one that waits.
 void openSheet(QDialog* sheet);
+
+// Calls the handler once: when the user has finished the dialog, or when the window on which it stands has gone and
+// took it along.
+void whenOver(QDialog* dialog, std::function<void(bool isFinished)> handler);
 
 // Keeps a window that belongs to no other above whichever one the user works in, and leaves that one the keyboard
 // unless told otherwise. Before it is shown.
