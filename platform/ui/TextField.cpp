@@ -15,8 +15,8 @@ namespace vela {
 
 namespace {
 
-// What is pasted may have several lines, and a cell of a table ends with a line break.
-const QRegularExpression breaks(QStringLiteral("[\\r\\n\\x{2028}\\x{2029}]+")), lastBreaks(breaks.pattern() + u'$');
+// What is pasted may have several lines. Between the cells of a table are tabs, and at its end is a line break.
+const QRegularExpression breaks(QStringLiteral("[\\t\\r\\n\\x{2028}\\x{2029}]+")), lastBreaks(breaks.pattern() + u'$');
 
 class Check : public QValidator {
 public:
