@@ -47,6 +47,19 @@ QRect besideFloatingWindows(const QWidget* window, const QRect& frame, const QRe
     return frame;
 }
 
+// What would lie exactly over another window moves a step aside.
+QRect besideCoveredWindows(const QWidget* window, QRect frame) {
+    constexpr int step = 24;
+    const auto coversAnother = [&] {
+        return std::ranges::any_of(existingWindowsInCurrentProcess(), [&](const QWidget* other) {
+            const QPoint way = other->geometry().topLeft() - frame.topLeft();
+            return other != window && other->isVisible() && way.manhattanLength() < step;
+        });
+    };
+    while (coversAnother()) frame.translate(step, step);
+    return frame;
+}
+
 } // namespace
 
 void placeNewWindow(QWidget* window) {
@@ -58,13 +71,8 @@ void placeNewWindow(QWidget* window) {
     QRect frame({}, window->size());
     frame.moveCenter(area ? area->mapToGlobal(area->rect().center()) : screen.center());
     frame.moveTopLeft({std::max(frame.left(), left), std::max(frame.top(), corner.y())});
-    const auto coversAnother = [&] {
-        return std::ranges::any_of(existingWindowsInCurrentProcess(), [&](const QWidget* other) {
-            return other != window && other->isVisible() && other->geometry().topLeft() == frame.topLeft();
-        });
-    };
-    while (coversAnother()) frame.translate(24, 24);
-    window->setGeometry(besideFloatingWindows(window, frameWithin(frame, screen), screen));
+    frame = frameWithin(besideCoveredWindows(window, frame), screen);
+    window->setGeometry(besideFloatingWindows(window, frame, screen));
 }
 
 class WindowWatcher : public QObject {
@@ -102,7 +110,11 @@ private:
     // Window managers know where a sheet belongs.
     void placeWhenNew(QWidget* window) {
         const bool isSheet = window->parentWidget() && window->windowModality() != Qt::NonModal;
-        if (!std::exchange(isPlaced_, true) && !isSheet && !window->testAttribute(Qt::WA_Moved)) placeNewWindow(window);
+        if (std::exchange(isPlaced_, true) || isSheet) return;
+        if (!window->testAttribute(Qt::WA_Moved)) return placeNewWindow(window);
+        if (window->windowState() != Qt::WindowNoState) return; // it fills the screen
+        const QRect own = window->geometry(), beside = besideCoveredWindows(window, own);
+        if (beside != own) window->setGeometry(frameWithin(beside, window->screen()->availableGeometry()));
     }
 
     Weak<WindowController> controller_;

@@ -268,6 +268,19 @@ TEST(Windows, NewOnesLeaveFreeWhatStandsLeftOfTheirAreaAndAboveIt) {
     }
 }
 
+TEST(Windows, OneThatWouldLieExactlyOverAnotherStepsAside) {
+    setHasDisplay(true);
+    const QRect place(100, 100, 300, 200);
+    const auto first = make<WindowController>(), second = make<WindowController>();
+    for (const auto& each : {first, second}) {
+        each->window()->setGeometry(place);
+        each->showWindow();
+    }
+    EXPECT_EQ(first->window()->geometry(), place);
+    EXPECT_EQ(second->window()->geometry(), place.translated(24, 24));
+    setHasDisplay(false);
+}
+
 TEST(Popover, FollowsItsContentAndBecomesAWindow) {
     QPushButton button("Mix");
     button.show();
