@@ -148,8 +148,7 @@ void HYDocumentController::removeDocument(const Ref<HYDocument>& document) {
 
 // ---- Opening
 
-void HYDocumentController::load(const QString& title, Read read, std::function<void(const Ref<HYDocument>&)> adopt,
-                                Completion completion, const QString& text) {
+int HYDocumentController::beginLoad(const QString& title, const QString& text, Completion completion) {
     requireMainThread();
     auto& progress = NMProgressController::sharedController();
     if (loads_.empty() && progressWindow && progressWindow->isVisible())
@@ -157,33 +156,42 @@ void HYDocumentController::load(const QString& title, Read read, std::function<v
     else
         progress.beginProgress(title, text, 0);
     progress.letCancel([this] { cancelLoading(); });
+    loads_[++lastLoad_] = std::make_shared<Load>(std::move(completion));
+    return lastLoad_;
+}
+
+std::shared_ptr<HYDocumentController::Load> HYDocumentController::endLoad(int number) {
+    const auto load = loads_.extract(number);
+    if (!load) return nullptr;
+    NMProgressController::sharedController().incrementProgressWithText("");
+    if (loads_.empty()) NMProgressController::sharedController().endProgress();
+    return load.mapped();
+}
+
+void HYDocumentController::load(const QString& title, Read read, std::function<void(const Ref<HYDocument>&)> adopt,
+                                Completion completion, const QString& text) {
+    const int number = beginLoad(title, text, std::move(completion));
     ++readers_;
-    const int number = ++lastLoad_;
-    loads_[number] = std::make_shared<Load>(std::move(completion));
     const auto finish = [this, adopt, number](const Result<Ref<HYDocument>>& result) {
         --readers_;
-        const auto found = loads_.find(number);
-        if (found == loads_.end()) { // the user has cancelled it
+        if (!loads_.contains(number)) { // cancelled
             if (result) (*result)->cleanup();
             return;
         }
-        const auto load = found->second;
         if (result) {
-            const QuietOpening leavesKeyboard(load->work.hasBegun());
+            const QuietOpening leavesKeyboard(loads_[number]->work.hasBegun());
             runGuarded([&] { adopt(*result); }, "Showing a document");
         }
-        loads_.erase(number);
-        NMProgressController::sharedController().incrementProgressWithText("");
-        if (loads_.empty()) NMProgressController::sharedController().endProgress();
-        load->completion(result.valueOr(nullptr), false, result.error());
+        if (const auto load = endLoad(number)) load->completion(result.valueOr(nullptr), false, result.error());
     };
-    Queue::global(Queue::Quality::UserInitiated).async([read, finish] {
+    Queue::global(Queue::Quality::UserInitiated).async([this, number, read, finish] {
         const MainThreadStandIn reader; // nobody else knows the show yet
         Result<Ref<HYDocument>> result =
             Error::describing(HYErrorDomain, 3, "The document could not be opened.", "The log tells more.");
         runGuarded([&] { result = read(); }, "Reading a document");
-        Queue::main().async([finish, result = std::move(result)] {
-            if (result) runGuarded([&] { prepareWindows(**result); }, "Making the windows of a document");
+        Queue::main().async([this, number, finish, result = std::move(result)] {
+            if (result && loads_.contains(number))
+                runGuarded([&] { prepareWindows(**result); }, "Making the windows of a document");
             Queue::main().async([finish, result] { finish(result); });
         });
     });
@@ -237,26 +245,37 @@ void HYDocumentController::openDocumentWithContentsOfURL(const QUrl& url, bool d
                                                                            const Error& error) {
         done(document, wasOpen, error);
     };
-    const auto openIt = [=, this] {
-        if (documentForURL(url)) return open({url}, display, completion);
+    const auto openIt = [=, this](bool leavesKeyboard) {
+        if (documentForURL(url)) return open({url}, display, completion, leavesKeyboard);
         validateFormatOfDocumentAtURL(url, [=, this](const Result<OpenableDocument>& checked) {
             if (!checked || checked->url.isEmpty()) return completion(nullptr, false, checked.error());
-            open(*checked, display, completion);
+            open(*checked, display, completion, leavesKeyboard);
         });
     };
-    const QString path = url.toLocalFile();
-    if (!isFarFile(path)) return dispatch_async_to_main_if_needed(openIt);
-    // A disk may have to wake up, and a share may never answer: neither holds up the windows.
-    Queue::global().async([=] {
-        const bool isSilent = presenceOfFile(path, LongestWaking) == FilePresence::Silent;
-        const auto error = Error::describing(
-            HYErrorDomain, 3, QStringLiteral("The document \"%1\" could not be opened.").arg(ShowPackage(path).name()),
-            "Its disk doesn't answer.");
-        Queue::main().async([=] { isSilent ? completion(nullptr, false, error) : openIt(); });
+    dispatch_async_to_main_if_needed([=, this] { whenDiskAnswers(url, completion, openIt); });
+}
+
+// A disk may have to wake up, and a share may never answer: neither holds up the windows.
+void HYDocumentController::whenDiskAnswers(const QUrl& url, const Completion& completion,
+                                           const std::function<void(bool)>& then) {
+    const auto number = std::make_shared<int>();
+    const auto presence = presenceOfFile(url.toLocalFile(), briefPatience, [=, this](FilePresence) {
+        if (const auto wait = endLoad(*number)) then(wait->work.hasBegun());
+    });
+    if (presence != FilePresence::Silent) return then(false);
+    *number = beginLoad(openingTitle(url), "Waiting for its disk…", completion);
+    Queue::main().after(LongestWaking, [=, this] {
+        if (!endLoad(*number)) return;
+        const QString name = ShowPackage(url.toLocalFile()).name();
+        completion(nullptr, false,
+                   Error::describing(HYErrorDomain, 3,
+                                     QStringLiteral("The document \"%1\" could not be opened.").arg(name),
+                                     "Its disk doesn't answer."));
     });
 }
 
-void HYDocumentController::open(const OpenableDocument& checked, bool display, Completion completion) {
+void HYDocumentController::open(const OpenableDocument& checked, bool display, Completion completion,
+                                bool leavesKeyboard) {
     const QUrl url = checked.url;
     if (const auto document = documentForURL(url)) {
         if (display) document->showWindows();
@@ -268,8 +287,9 @@ void HYDocumentController::open(const OpenableDocument& checked, bool display, C
             TRY(checked.prepare());
             return HYDocument::withContentsOfURL(checked.url);
         },
-        [this, display](const Ref<HYDocument>& document) {
+        [=, this](const Ref<HYDocument>& document) {
             noteNewRecentDocumentURL(document->fileURL());
+            const QuietOpening quiet(leavesKeyboard);
             run(document, display);
         },
         std::move(completion));

@@ -67,6 +67,11 @@ public:
 
 private:
     using Read = std::function<Result<Ref<HYDocument>>()>;
+    struct Load;
+    // Shows the progress of what the user waits for and may cancel, and answers its number.
+    int beginLoad(const QString& title, const QString& text, Completion completion);
+    // Null when the user has cancelled it.
+    std::shared_ptr<Load> endLoad(int number);
     // Shows the progress while `read` runs in the background; `adopt` gets a document before anybody else does.
     void load(const QString& title, Read read, std::function<void(const Ref<HYDocument>&)> adopt, Completion completion,
               const QString& text = QStringLiteral("Opening document…"));
@@ -74,7 +79,9 @@ private:
     void run(const Ref<HYDocument>& document, bool display);
     // The given ones were asked about, and the user lets go of what is still unsaved or on air in them.
     void review(const QList<Ref<HYDocument>>& settled, const HYDocument::Answer& then);
-    void open(const OpenableDocument& checked, bool display, Completion completion);
+    // `then` hears whether the user has gone on in another window meanwhile.
+    void whenDiskAnswers(const QUrl& url, const Completion& completion, const std::function<void(bool)>& then);
+    void open(const OpenableDocument& checked, bool display, Completion completion, bool leavesKeyboard);
     // Asks about these copies, one after the other.
     void offer(QList<RecoveryCopy> copies, QList<RecoveryCopy> wanted = {});
     void openRecoveryCopy(const RecoveryCopy& copy);
@@ -84,7 +91,6 @@ private:
     void loadOnce(const QUrl& url, Read read, std::function<void(const Ref<HYDocument>&)> adopt, Completion completion);
     void setRecentDocuments(const QStringList& paths);
 
-    struct Load;
     std::map<int, std::shared_ptr<Load>> loads_;    // those for which the user waits, by number
     int lastLoad_ = 0, readers_ = 0;                // who was cancelled still reads
     QHash<QString, QList<Completion>> alsoWaiting_; // by the path of a package that is being read

@@ -4,6 +4,7 @@
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/document/DriftLog.h"
 #include "platform/data/UserDefaults.h"
+#include "platform/testing/SilentVolume.h"
 #include "platform/threads/HostClock.h"
 
 #include <malloc.h>
@@ -237,6 +238,26 @@ TEST_F(Documents, OpeningCanBeCancelledAndBegunAnew) {
     ASSERT_TRUE(spinUntil([&] { return heard == 1; }));
     EXPECT_TRUE(shows(*open(path), Qt::blue));
     EXPECT_EQ(heard, 1);
+    EXPECT_EQ(controller.documents().size(), 1);
+}
+
+TEST_F(Documents, WhoeverWaitsForASilentDiskCanCancel) {
+    const SilentVolume share;
+    if (!share.isMounted()) GTEST_SKIP() << "no such volumes here";
+    storeNewsShow();
+    ASSERT_TRUE(copyItem(path, share.nearPath("Far.hyshow")));
+    const QString far = share.path("Far.hyshow");
+    share.stop();
+    int heard = 0;
+    controller.openDocumentWithContentsOfURL(QUrl::fromLocalFile(far), false,
+                                             [&](const Ref<HYDocument>& document, bool, const Error& failure) {
+                                                 ++heard;
+                                                 EXPECT_FALSE(document || failure);
+                                             });
+    NMProgressController::sharedController().close();
+    EXPECT_TRUE(spinUntil([&] { return heard == 1; }));
+    share.goOn();
+    EXPECT_TRUE(open(far));
     EXPECT_EQ(controller.documents().size(), 1);
 }
 
