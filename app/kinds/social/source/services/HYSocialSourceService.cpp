@@ -25,6 +25,7 @@ void HYSocialSourceService::changeConfiguration(const SocialConfiguration& wante
         const auto self = weak.lock();
         if (!self) return;
         self->restart();
+        if (!self->configuration()) self->data = QVariantMap();
         if (const auto owner = self->delegate.lock()) {
             owner->socialSourceServiceDidChangeName(*self);
             owner->socialSourceServiceDidChangeSummary(*self);

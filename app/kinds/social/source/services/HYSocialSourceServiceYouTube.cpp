@@ -99,7 +99,6 @@ void Service::restart() {
     if (const auto feed = feed_()) feed->invalidate();
     const auto own = ownConfiguration();
     feed_ = own ? makeFeed(*own) : nullptr;
-    if (!own) data = QVariantMap();
     targetStatus = Status::waiting;
 }
 

@@ -47,6 +47,7 @@ TEST_F(SocialSettings, ANewSourceTakesTheFirstAccountAndWaitsForAChat) {
     choose("contentTypeWasSelected:", "Live Broadcast Statistics");
     ASSERT_TRUE(comesToShow("targetWasSelected:", "Please select"));
     settle();
+    EXPECT_FALSE(source->service->configuration()) << "the chat is left";
     choose("targetWasSelected:", "Evening");
     ASSERT_TRUE(eventually([&] { return source->service->data().contains("liveBroadcastStatistics"); }));
     const auto running = std::static_pointer_cast<YouTube>(source->service())->ownConfiguration();
