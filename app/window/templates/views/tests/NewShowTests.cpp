@@ -209,7 +209,8 @@ TEST_F(NewShow, DownloadsATemplateAndRefusesAForgedOne) {
     EXPECT_TRUE(spinUntil([&] { return !asked.isEmpty(); }, Patience));
     EXPECT_EQ(std::exchange(asked, {}), QStringList("The template could not be downloaded."));
     download("Talk");
-    select("Talk");
+    ASSERT_TRUE(spinUntil([&] { return named<Button>("createNewDocumentButtonClicked:") != nullptr; }, Patience))
+        << "it is still selected";
     EXPECT_TRUE(showAfterPressing("Create Show"));
 
     showWindow();
