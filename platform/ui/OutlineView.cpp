@@ -401,6 +401,8 @@ void OutlineView::keyPressEvent(QKeyEvent* event) {
     case Qt::Key_Enter:
         if (item) return Q_EMIT activated(rowOf(item));
         break;
+    case Qt::Key_Delete:
+        return Q_EMIT deletePressed();
     case Qt::Key_A:
         if (multiple_ && event->modifiers() & Qt::ControlModifier) {
             QList<int> all;

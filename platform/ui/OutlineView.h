@@ -105,6 +105,7 @@ public:
 Q_SIGNALS:
     void selectionChanged();
     void activated(int row); // double click or Return
+    void deletePressed();
     void expansionChanged();
 
 protected:

@@ -80,6 +80,7 @@ QWidget* Controller::loadView() {
     column->setSpacing(0);
     column->addWidget(makeHeader());
     column->addWidget(list_);
+    QObject::connect(list_, &OutlineView::deletePressed, minusButton_, &Button::click);
     return view;
 }
 

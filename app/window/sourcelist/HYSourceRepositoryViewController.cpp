@@ -50,6 +50,7 @@ void HYSourceRepositoryViewController::setup() {
     remove->setEnabled(false);
     QObject::connect(list, &OutlineView::selectionChanged, remove,
                      [=] { remove->setEnabled(!list->selectedRows().isEmpty()); });
+    QObject::connect(list, &OutlineView::deletePressed, remove, &Button::click);
     QObject::connect(list, &OutlineView::activated, list, [this] { perform("toggleSourceExpanded:", {}); });
 }
 

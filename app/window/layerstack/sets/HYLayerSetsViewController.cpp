@@ -105,6 +105,7 @@ QWidget* HYLayerSetsViewController::loadView() {
     tableView->setSource(this);
     infoTextView_->setHidden(!layerSets_.isEmpty());
     QObject::connect(tableView, &OutlineView::selectionChanged, whileAlive(this, &Self::selectionDidChange));
+    QObject::connect(tableView, &OutlineView::deletePressed, minusButton_, &Button::click);
     QObject::connect(tableView, &OutlineView::activated, [this](int row) { showSetEditor(layerSets_.value(row)); });
 
     auto* view = new QWidget;

@@ -1,5 +1,6 @@
 #include "HYLayerContainerView.h"
 
+#include "DeleteWithQuestion.h"
 #include "HYLayerEntryBackgroundView.h"
 #include "HYLayerEntryViewController.h"
 #include "RowDrag.h"
@@ -187,6 +188,8 @@ void HYLayerContainerView::keyPressEvent(QKeyEvent* event) {
         return stack->toggleLiveStateOfSelectedLayer();
     case Qt::Key_Plus:
         return stack->addSetting();
+    case Qt::Key_Delete:
+        return deleteWithQuestion(*stack, stack->layersController->selectedObjects);
     case Qt::Key_Up:
         return stack->layersController->selectPrevious();
     case Qt::Key_Down:

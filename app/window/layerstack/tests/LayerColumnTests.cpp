@@ -197,6 +197,10 @@ TEST_F(LayerColumn, KeysSwitchLayersButNotWhileANameIsTyped) {
     EXPECT_EQ(second->liveState(), HYLiveState::Off);
     EXPECT_EQ(second->settings().size(), 1);
     EXPECT_EQ(stack.selectedLayer(), second);
+    QTest::keyClick(&container, Qt::Key_Backspace); // may be meant for a name that was just typed
+    EXPECT_EQ(stack.layers().size(), 2);
+    QTest::keyClick(&container, Qt::Key_Delete);
+    EXPECT_EQ(stack.layers(), QList{first});
 }
 
 TEST_F(LayerColumn, VariantsGoLiveMoveAndAreNeverAllDeleted) {

@@ -91,7 +91,7 @@ TEST_F(Panel, AsksBeforeAUsedSourceGoes) {
     EXPECT_EQ(lastStep(), "nothing");
 
     answer = Alert::SecondButton;
-    panel->perform("removeSelectedSourceItems:", {});
+    QTest::keyClick(panel->sourcesView(), Qt::Key_Delete);
     EXPECT_EQ(outline(), "Video(a) Audio(d)");
 }
 

@@ -98,6 +98,7 @@ void Controller::addTable(Form& form) {
     disclosure->setAction("metadataDisclosureHandler:", this);
     disclosure->setFont(themeFont(Font::Text));
     removeButton_ = symbolButton("Minus", "removeFilesHandler:", "Remove the selected items");
+    QObject::connect(playlistTableView_, &OutlineView::deletePressed, removeButton_, &Button::click);
     form.wide(disclosure)
         .add(new Label)
         .add(removeButton_)
