@@ -91,6 +91,26 @@ void endTypingBeside(const QWidget* clicked) {
     if (kindOf(window->windowHandle(), window) == KeyWindow::OfShow) field->clearFocus();
 }
 
+// A click into another window closes an open menu, and counts there. The toolkit keeps it for the menu alone.
+void passOn(const QMouseEvent& click) {
+    const QPoint place = click.globalPosition().toPoint();
+    QWidget* clicked = QApplication::topLevelAt(place);
+    if (!clicked || clicked->isActiveWindow() || questionBefore(clicked->windowHandle())) return;
+    clicked->activateWindow();
+    clicked->raise();
+    // The menu may get the release, too. One that comes later finds nothing pressed.
+    const auto complete = [=, at = click.globalPosition(), button = click.button(), buttons = click.buttons(),
+                           modifiers = click.modifiers(), time = click.timestamp()] {
+        for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+            const auto held = type == QEvent::MouseButtonPress ? buttons : Qt::NoButton;
+            QMouseEvent half(type, clicked->mapFromGlobal(at), at, button, held, modifiers);
+            half.setTimestamp(time); // by which buttons know double clicks
+            QCoreApplication::sendEvent(clicked->windowHandle(), &half);
+        }
+    };
+    QMetaObject::invokeMethod(clicked, complete, Qt::QueuedConnection);
+}
+
 // An alert that stands by itself leaves the keyboard to the window below, where Escape closes the newest.
 void closeAlertInFront(QKeyEvent& escape) {
     const auto windows = QGuiApplication::topLevelWindows();
@@ -169,6 +189,13 @@ bool HYApplication::notify(QObject* receiver, QEvent* event) {
         const QEvent::Type type = event->type();
         if (type == QEvent::MouseButtonPress && receiver->isWidgetType())
             endTypingBeside(static_cast<QWidget*>(receiver));
+        if (type == QEvent::MouseButtonPress && receiver == QApplication::activePopupWidget()) {
+            const auto& click = static_cast<const QMouseEvent&>(*event);
+            const bool isBeside = !static_cast<QWidget*>(receiver)->rect().contains(click.position().toPoint());
+            const bool isDone = QApplication::notify(receiver, event);
+            if (isBeside && !QApplication::activePopupWidget()) passOn(click);
+            return isDone;
+        }
         if (type == QEvent::KeyRelease && receiver->isWindowType())
             heldKeys.noteRelease(*static_cast<QKeyEvent*>(event));
         // The window system gives a key to the window, which passes it to the focused view and its owners. One that is
