@@ -135,12 +135,20 @@ public:
         return true;
     }
     QLineEdit* name() const { return findChild<QLineEdit*>(QStringLiteral("fileNameEdit")); }
+    // While a path is typed the toolkit selects whatever has its name on the way, and would open that, too.
+    void selectOnlyByHand() {
+        auto* files = findChild<QListView*>(QStringLiteral("listView"));
+        if (!name() || !files) return;
+        connect(name(), &QLineEdit::textChanged, files, [=, this] {
+            if (name()->isModified()) files->clearSelection();
+        });
+    }
 
 protected:
     void accept() override {
         if (acceptMode() == AcceptSave) return save();
         const bool wantsFolder = fileMode() == Directory;
-        const QStringList paths = wantsFolder ? selectedFiles() : pathsToOpen();
+        const QStringList paths = selectedFiles();
         for (const QString& path : paths)
             if (!QFileInfo::exists(path))
                 return tell(QStringLiteral("\"%1\" was not found.").arg(QFileInfo(path).fileName()),
@@ -157,17 +165,6 @@ private:
         QString text = name() ? name()->text() : QString();
         if (text == "~" || text.startsWith("~/")) text.replace(0, 1, QDir::homePath());
         return text.isEmpty() ? text : QDir::cleanPath(directory().absoluteFilePath(text));
-    }
-    // While a path is typed the toolkit selects each folder on the way, and these stay selected.
-    QStringList pathsToOpen() const {
-        const auto leadsTo = [](const QString& folder, const QString& path) {
-            return path.startsWith(folder.endsWith('/') ? folder : folder + '/');
-        };
-        QStringList paths = selectedFiles();
-        paths.removeIf([&, here = directory().absolutePath(), typed = typedPath()](const QString& path) {
-            return path == here || leadsTo(path, here) || leadsTo(path, typed);
-        });
-        return paths;
     }
     void enter(const QString& folder) {
         setDirectory(folder);
@@ -288,6 +285,7 @@ void FilePanel::show(const Kind& kind, QWidget* window, std::function<void(const
     if (!kind.name.isEmpty()) dialog.selectFile(kind.name);
     if (!prompt.isEmpty()) dialog.setLabelText(QFileDialog::Accept, prompt);
     if (kind.saves) shown->keepSaveButton(prompt.isEmpty() ? QObject::tr("&Save") : prompt);
+    shown->selectOnlyByHand();
     fitColumns(dialog);
     fitSideBar(dialog);
     if (shown->name()) shown->name()->installEventFilter(shown);

@@ -150,7 +150,7 @@ TEST(FilePanels, SaveWhatIsTypedOrSayWhyNot) {
 TEST(FilePanels, ChooseFilesInAFolderWhosePathWasTyped) {
     setHasDisplay(true);
     QTemporaryDir folder;
-    QDir(folder.path()).mkdir("films");
+    for (const char* name : {"film", "films"}) QDir(folder.path()).mkdir(name);
     QFile(folder.filePath("films/a.mov")).open(QFile::WriteOnly);
     std::optional<QStringList> chosen;
     QWidget window;
