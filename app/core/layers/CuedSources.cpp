@@ -4,13 +4,21 @@
 #include "app/core/layers/LayerStack.h"
 #include "app/core/layers/sets/HYLayerSetManager.h"
 #include "app/core/show/Show.h"
+#include "app/core/sources/HYSource.h"
 #include "app/core/sources/base/AwaitedSource.h"
 #include "platform/threads/ThreadChecks.h"
 
 namespace vela {
 
-constexpr int mostCued = 8;              // each costs an open file, its decoder and a few pictures
+constexpr int mostCued = 8;              // films in full HD: each costs an open file, its decoder and a few pictures
 constexpr Seconds calmBeforeCueing(0.3); // a cut and its consequences come first
+
+// As many times the memory of a film in full HD.
+static int costOf(const HYSource& source) {
+    constexpr int pixelsOfOne = 1920 * 1200;
+    const QSize size = source.expectedVideoFrameSize();
+    return std::max(1, (size.width() * size.height() + pixelsOfOne - 1) / pixelsOfOne);
+}
 
 static void cue(Object& source, bool isCued) {
     dynamic_cast<FirstPictureOnDemand&>(source).setIsCued(isCued);
@@ -42,12 +50,16 @@ CuedSources::Sources CuedSources::choose() const {
         if (!layer->liveSetting()) likely += layer->settings();
 
     Sources chosen;
+    int room = mostCued;
     for (const auto& setting : std::as_const(likely))
         for (const auto& bound : setting->allSources()) {
             const auto* onDemand = dynamic_cast<const FirstPictureOnDemand*>(bound.get());
-            if (!onDemand || !onDemand->canBeCued() || chosen.size() >= mostCued) continue;
-            if (const auto source = std::dynamic_pointer_cast<Object>(bound); !chosen.contains(source))
+            const auto source = std::dynamic_pointer_cast<HYSource>(bound);
+            if (!onDemand || !onDemand->canBeCued() || !source || chosen.contains(source)) continue;
+            if (const int cost = costOf(*source); cost <= room) {
                 chosen.append(source);
+                room -= cost;
+            }
         }
     return chosen;
 }

@@ -242,7 +242,7 @@ void HYMoviePlayerSource::activateForEmbeddedRenderingTarget(HYRenderingTarget t
 }
 
 bool HYMoviePlayerSource::canBeCued() const {
-    constexpr int mostPixels = 1920 * 1200; // larger pictures take much memory
+    constexpr int mostPixels = 4096 * 2304; // larger pictures take much memory
     const QSize size = naturalSize_();
     return hasVideo() && size.width() * size.height() <= mostPixels;
 }
