@@ -46,7 +46,7 @@ Result<std::shared_ptr<MoviePlayback>> MoviePlayback::open(const Film& film, con
     playback->seams_.push_back({0, playback->round_->start()});
     playback->readPicture();
     playback->timer_ = Timer(
-        queue, Seconds(0.01),
+        queue, Seconds(0.02),
         [weak = std::weak_ptr(playback)] {
             if (const auto self = weak.lock()) self->readAhead();
         },
