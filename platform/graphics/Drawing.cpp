@@ -226,8 +226,9 @@ PictureDrawing::PictureDrawing(std::shared_ptr<const Image::Node> node, const QR
 bool PictureDrawing::isLike(const Drawing& other) const {
     if (!Drawing::isLike(other)) return false;
     const auto& same = static_cast<const PictureDrawing&>(other);
-    return showsSamePicture(*node_, *same.node_) && source_ == same.source_ && transform_ == same.transform_ &&
-           weight_ == same.weight_ && sampling_ == same.sampling_;
+    const bool wasDrawn = same.picture_.buffer != nullptr; // else there was no memory, and it is tried again
+    return wasDrawn && showsSamePicture(*node_, *same.node_) && source_ == same.source_ &&
+           transform_ == same.transform_ && weight_ == same.weight_ && sampling_ == same.sampling_;
 }
 
 void PictureDrawing::drawnFirst() {

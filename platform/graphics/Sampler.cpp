@@ -109,10 +109,11 @@ const uint8_t* bytes(const uint32_t* pixels) {
 Raster widened(const Raster& picture) {
     QSize size = picture.buffer->size();
     if (size.width() > 1 && size.height() > 1) return picture;
-    auto wide = PixelBuffer::create(size.expandedTo({2, 2}), picture.buffer->format());
-    if (!wide) return {};
+    const auto narrow = PixelBuffer::bgra(picture.buffer);
+    auto wide = PixelBuffer::create(size.expandedTo({2, 2}));
+    if (!narrow || !wide) return {};
     for (int y = 0; y < wide->height(); ++y) {
-        auto* from = pixelRow(*picture.buffer, std::min(y, size.height() - 1));
+        auto* from = pixelRow(*narrow, std::min(y, size.height() - 1));
         auto* to = reinterpret_cast<uint32_t*>(wide->row(y));
         for (int x = 0; x < wide->width(); ++x) to[x] = from[std::min(x, size.width() - 1)];
     }

@@ -1,6 +1,7 @@
 #include "Pictures.h"
 #include "platform/frames/PixelConversion.h"
 #include "platform/graphics/Filters.h"
+#include "platform/graphics/PictureBudget.h"
 #include "platform/graphics/Recording.h"
 #include "platform/graphics/SpareBuffer.h"
 
@@ -226,6 +227,38 @@ TEST(Canvas, WhatLiesAboveVideoChangesNothingAroundIt) {
             EXPECT_EQ(difference(PixelBuffer::bgra(video), drawn), 0) << name;
         }
     }
+}
+
+// Four pixels are read at a time, also of a film that is one pixel wide or high.
+TEST(Canvas, ScalesTheNarrowestVideo) {
+    for (const QSize size : {QSize(300, 1), QSize(1, 300), QSize(1, 1)}) {
+        const auto film = PixelBuffer::create(size);
+        for (int y = 0; y < size.height(); ++y)
+            std::fill_n(reinterpret_cast<uint32_t*>(film->row(y)), size.width(), qRgb(60, 90, 200));
+        film->attachments.opaque = true;
+        const auto half = [&](const PixelBufferRef& picture) {
+            return drawn({200, 200}, [&](Canvas& canvas) {
+                canvas.drawImage(picture, QRectF(10, 10, size.width() * 0.5, size.height() * 0.5));
+            });
+        };
+        EXPECT_LE(difference(half(convertedPixels(film, PixelFormat::NV12)), half(film)), 3) << size.width() << " × " << size.height();
+    }
+}
+
+TEST(Canvas, IsDrawnAgainWhenThereWasNoMemory) {
+    const auto budget = std::make_shared<PictureBudget>();
+    const PictureBudget::Scope scope(budget);
+    const Image blurred = Image(sample({40, 30})).filtered(filters::gaussianBlur(3));
+    const auto show = [&] {
+        return drawnOnSpare({320, 180}, [&](Canvas& canvas) {
+            canvas.fill(QRectF(0, 0, 99, 50), Qt::red);
+            canvas.drawImage(blurred, QRectF(100, 60, 80, 60));
+        });
+    };
+    auto others = std::make_unique<PictureBudget::Charge>(QSize(32768, 32768));
+    const PixelBufferRef without = show();
+    others.reset();
+    EXPECT_GT(difference(show(), without), 0);
 }
 
 TEST(Canvas, IsNotDrawnAgainWhileNothingChanges) {
