@@ -80,9 +80,11 @@ private:
                 continue;
             }
             Job& job = **found;
+            const bool isMissedElsewhere = std::any_of(found + 1, jobs_.end(), [](Job* job) { return job->hasWork(); });
             ++job.helpers;
             const unsigned arrivals = urgentArrivals_;
             lock.unlock();
+            if (isMissedElsewhere) wanted_.notify_one(); // another job may have called this helper
             callHelpers(job);
             setThreadUrgent(job.isUrgent); // for calls within the job
             while (job.doNext() && (job.isUrgent || urgentArrivals_ == arrivals)) {

@@ -1,5 +1,6 @@
 #include "platform/threads/ParallelFor.h"
 
+#include "platform/threads/Processors.h"
 #include "platform/threads/ThisThread.h"
 
 #include <algorithm>
@@ -53,13 +54,13 @@ TEST(ParallelFor, HelpersGoBeforeOrdinaryWorkAndBehindSound) {
 }
 
 TEST(ParallelFor, HelpersLeaveOtherWorkForAnUrgentThread) {
-    if (std::thread::hardware_concurrency() < 2) GTEST_SKIP() << "there are no helpers";
+    if (processorCount() < 2) GTEST_SKIP() << "there are no helpers";
     const auto wait = [](const auto& isOver) {
         const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
         while (!isOver() && std::chrono::steady_clock::now() < end)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
     };
-    const int threads = int(std::thread::hardware_concurrency());
+    const int threads = processorCount();
     std::atomic<int> filterBands = 0, frameBands = 0, filterBandsMeanwhile = 0;
     std::atomic<bool> isFrameDone = false;
     std::jthread filter([&] {
