@@ -35,6 +35,7 @@ bool StreamWatch::isRight(const CardCoder::Coded& coded, const DistantView& orig
         keyFramesToWait_ = std::max(0, keyFramesToWait_ - 1);
         avcodec_flush_buffers(decoder_.get());
         inside_.clear();
+        wrongInRow_ = 0;
         toDecode_ = decoded_;
     }
     if (toDecode_ == 0) return true;
