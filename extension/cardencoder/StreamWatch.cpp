@@ -1,5 +1,7 @@
 #include "extension/cardencoder/StreamWatch.h"
 
+#include <climits>
+
 extern "C" {
 #include <libavcodec/avcodec.h>
 }
@@ -32,6 +34,7 @@ bool StreamWatch::isRight(const CardCoder::Coded& coded, const DistantView& orig
     emptyInRow_ = isEmpty ? emptyInRow_ + 1 : 0;
     if (!isEmpty) lastChange_ = original;
     if (coded.isKeyFrame) {
+        emptyInRow_ = INT_MIN; // right after it there may be no data left for others
         keyFramesToWait_ = std::max(0, keyFramesToWait_ - 1);
         avcodec_flush_buffers(decoder_.get());
         inside_.clear();
