@@ -19,6 +19,11 @@ constexpr Seconds BetweenCopies(30);
 constexpr Seconds LongestWrite(5), LongestMark(1);
 const QString recovery = QStringLiteral("recovery"); // a subject of troubles
 
+QString reasonOf(const Error& error) {
+    const bool isFull = error.is(PosixErrorDomain, ENOSPC);
+    return isFull ? QStringLiteral("The disk of your home folder is full.") : error.localizedDescription();
+}
+
 } // namespace
 
 struct ShowRecovery::State {
@@ -85,7 +90,7 @@ void ShowRecovery::update() {
                   contents = std::move(contents), troubles] {
         const auto written = state->write(copy, contents);
         troubles->tell(recovery, {.text = written ? "" : "A crash would lose the latest changes",
-                                  .advice = written.error().localizedDescription()});
+                                  .advice = reasonOf(written.error())});
         if (!written) return velaLog(LogSaving, 1, "No recovery copy: " + written.error().localizedDescription());
         marks.async([files, folder = state->folder] { files->keepCopiesFor(folder); });
     });

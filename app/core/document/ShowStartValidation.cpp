@@ -15,9 +15,6 @@ QString text(const char* key) {
 
 std::optional<ShowStartValidationError> validateShowStartFor(const QList<Ref<HYOutputDestination>>& outputs,
                                                              NamedTroubles isWrong) {
-    if (outputs.isEmpty())
-        return ShowStartValidationError{text("ErrorTitle"), text("NoOutputDestinationAddedFailureReason"),
-                                        text("NoOutputDestinationAddedErrorRecoverySuggestion")};
     QString absent, wrong;
     const QStringList titles = titlesApart(outputs);
     for (qsizetype index = 0; index < outputs.size(); ++index) {
@@ -47,13 +44,16 @@ std::optional<ShowStartValidationError> validateShowStartFor(const QList<Ref<HYO
         wrong += QStringLiteral("\n• ") + one.text();
         if (!one.trouble.advice.isEmpty()) wrong += (one.trouble.text.endsWith(u'.') ? " " : ". ") + one.trouble.advice;
     }
+    const QString alsoWrong = wrong.isEmpty() ? wrong : "\n\n" + text("TroublesFailureReason") + wrong;
+    if (outputs.isEmpty())
+        return ShowStartValidationError{text("ErrorTitle"), text("NoOutputDestinationAddedFailureReason") + alsoWrong,
+                                        text("NoOutputDestinationAddedErrorRecoverySuggestion")};
     if (absent.isEmpty() && wrong.isEmpty()) return std::nullopt;
     if (absent.isEmpty())
         return ShowStartValidationError{text("TroublesErrorTitle"), text("TroublesFailureReason") + wrong,
                                         text("TroublesErrorRecoverySuggestion")};
-    if (!wrong.isEmpty()) wrong.prepend("\n\n" + text("TroublesFailureReason"));
     return ShowStartValidationError{text("ErrorTitle"),
-                                    text("OutputDestinationMultipleIssuesFailureReason") + absent + wrong,
+                                    text("OutputDestinationMultipleIssuesFailureReason") + absent + alsoWrong,
                                     text("OutputDestinationMultipleIssuesRecoverySuggestion")};
 }
 
