@@ -11,6 +11,7 @@
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <poll.h>
+#include <sys/prctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -105,6 +106,7 @@ RtmpServer::RtmpServer(const QString& onPublish)
 }
 
 void RtmpServer::start() {
+    process_.setChildProcessModifier([] { prctl(PR_SET_PDEATHSIG, SIGTERM); }); // also when this program is killed
     process_.start(testing::unpackedFile("usr/sbin/nginx"),
                    {"-p", folder_.path(), "-c", folder_.filePath("nginx.conf"), "-e", folder_.filePath("log")});
     for (int i = 0; i < 6000; ++i) {
