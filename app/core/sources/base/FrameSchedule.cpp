@@ -6,9 +6,10 @@ namespace vela {
 
 namespace {
 
-constexpr double delay = 0.045;    // s from the arrival of a frame; that of live sound
-constexpr double longestStep = 1;  // s between two requests of one renderer
-constexpr double following = 0.05; // of each frame's distance from the middle between two requests
+constexpr double longestWait = 0.045; // s from the arrival of a frame; with more, live sound would come first
+constexpr double settling = 2;        // s in which a source that has just begun says nothing of its ways
+constexpr double longestStep = 1;     // s between two requests of one renderer
+constexpr double following = 0.05;    // of each frame's distance from the middle between two requests
 
 } // namespace
 
@@ -34,6 +35,7 @@ bool FrameSchedule::add(const VideoFrameRef& frame, uint64_t ticket, bool queues
         constexpr double shortest = 0.002, longest = 0.5;
         if (!hasLeapt && step < longest) interval_ += (std::max(step, shortest) - interval_) / 10;
     }
+    if (lag_.count * interval_ > settling) noteLateness(now - entry.time - lag_.seconds, now);
     lag_.follow(now - entry.time);
     newest_ = entry;
     entry.frame = frame;
@@ -52,6 +54,7 @@ void FrameSchedule::reset() {
     before = std::exchange(entries_, {});
     newest_.reset();
     lag_ = {};
+    mostLate_ = mostLateBefore_ = 0;
     leap_ = 0;
     readers_.clear();
 }
@@ -83,9 +86,18 @@ VideoFrameRef FrameSchedule::frameForTime(double time, double now) {
 // ---- What each renderer sees
 
 void FrameSchedule::Usual::follow(double value) {
-    constexpr double slowest = 0.0005, firstSteps = 0.05; // s
+    constexpr double slowest = 0.0002, firstSteps = 0.2; // s
     const double most = std::max(slowest, firstSteps / ++count);
     seconds = count == 1 ? value : seconds + std::clamp(value - seconds, -most, most);
+}
+
+void FrameSchedule::noteLateness(double late, double now) {
+    constexpr double minute = 60, hopeless = 0.1; // s
+    if (now - minuteBegan_ > minute) {
+        mostLateBefore_ = std::exchange(mostLate_, 0);
+        minuteBegan_ = now;
+    }
+    if (late < hopeless) mostLate_ = std::max(mostLate_, late);
 }
 
 FrameSchedule::Reader& FrameSchedule::readerAt(double time, double now) {
@@ -94,20 +106,20 @@ FrameSchedule::Reader& FrameSchedule::readerAt(double time, double now) {
     if (const auto known = std::ranges::find_if(readers_, isOfClock); known != readers_.end()) return *known;
     Reader& reader = readers_.emplace_back(Reader{.time = time, .asked = now});
     reader.clock.follow(now - time);
-    reader.offset = wantedOffset(reader);
+    reader.offset = earliestOffset(reader);
     reader.shown = lastUntil(time - reader.offset, entries_.begin())->ticket;
     return reader;
 }
 
 void FrameSchedule::advance(Reader& reader, double time, double now) const {
+    constexpr double mostSpare = 1.35; // slots; well above one, so that it doesn't go to and fro
     reader.period = std::min(time - reader.time, reader.period * 1.05); // a renderer may have left out some
     reader.time = time;
     reader.asked = now;
     reader.clock.follow(now - time);
 
-    // Once it runs, a frame is repeated or passed over only when the delay is clearly off by a slot.
-    const double slot = std::min(reader.period, interval_), slotsOff = (wantedOffset(reader) - reader.offset) / slot;
-    if (std::abs(slotsOff) > (lag_.count * interval_ < 2 ? 0.6 : 0.85)) reader.offset += std::round(slotsOff) * slot;
+    const double slot = slotOf(reader), spare = (reader.offset - earliestOffset(reader)) / slot;
+    if (spare < 0 || spare > mostSpare) reader.offset -= std::floor(spare) * slot;
     const double position = time - reader.offset;
     const Entry *shown = find(reader.shown), *due = lastUntil(position, shown);
     if (due == shown) return;
@@ -115,8 +127,13 @@ void FrameSchedule::advance(Reader& reader, double time, double now) const {
     reader.offset += following * std::clamp(position - due->time - slot / 2, -slot / 2, slot / 2);
 }
 
-double FrameSchedule::wantedOffset(const Reader& reader) const {
-    return lag_.seconds + delay - reader.clock.seconds;
+// With which frames are there when they are due.
+double FrameSchedule::earliestOffset(const Reader& reader) const {
+    const double late = std::max(mostLate_, mostLateBefore_);
+    const double wait = late > 0.012   ? longestWait
+                        : late > 0.004 ? 0.014
+                                       : 0.006; // s; steps, so that it seldom changes
+    return lag_.seconds + wait - slotOf(reader) / 2 - reader.clock.seconds;
 }
 
 // That frame or, when it had to make room, the oldest.

@@ -7,10 +7,11 @@
 
 namespace vela {
 
-// Gives the frames of a source one by one to those who draw them, each about as long after it came as live sound is
-// heard. When one is due follows from its time stamp, not from the moment at which it came: stamps are kept in the
-// middle between two requests, where it matters least when they tremble. So a frame is repeated or passed over only
-// when the source was held up for longer than that, or when its clock and the renderer's have drifted apart by a frame.
+// Gives the frames of a source one by one to those who draw them. When one is due follows from its time stamp, not from
+// the moment at which it came: stamps are kept in the middle between two requests, where it matters least when they
+// tremble. Frames wait here just so long that the next ones are there in time; those of a source that now and then
+// holds some back wait about as long as live sound does. So a frame is repeated or passed over only when it was held up
+// for longer, or when the source's clock and the renderer's have drifted apart by a frame.
 //
 // Safe from any thread; the lock is held for a few steps only. `now` is the host's time.
 class FrameSchedule {
@@ -53,7 +54,9 @@ private:
 
     Reader& readerAt(double time, double now);
     void advance(Reader& reader, double time, double now) const;
-    double wantedOffset(const Reader& reader) const;
+    void noteLateness(double late, double now);
+    double earliestOffset(const Reader& reader) const;
+    double slotOf(const Reader& reader) const { return std::min(reader.period, interval_); }
     const Entry* find(uint64_t ticket) const;
     const Entry* lastUntil(double time, const Entry* first) const;
 
@@ -63,8 +66,9 @@ private:
     VideoFrameRef latest_;
     Entries entries_; // oldest first
     double interval_ = 0.02, leap_ = 0;
-    Usual lag_;                   // from the stamps to the arrivals
-    std::optional<Entry> newest_; // without its frame
+    Usual lag_;                                                  // from the stamps to the arrivals
+    double mostLate_ = 0, mostLateBefore_ = 0, minuteBegan_ = 0; // of this minute and the last
+    std::optional<Entry> newest_;                                // without its frame
     std::vector<Reader> readers_;
 };
 

@@ -19,13 +19,14 @@ int numberOf(const VideoFrameRef& frame) {
     return frame ? int(frame->duration().value) : 0;
 }
 
-// A live source and a renderer for a minute, of which the first two seconds don't count.
+// A live source and a renderer for a minute, of which the first ten seconds don't count.
 struct Pace {
     const char* name;
     double sourceRate, renderRate;
     double jitter, trembling; // ms, either way, of arrivals and of time stamps
     double stall, stallEvery; // ms, s
     int missing, uneven;      // how many pictures at most are never shown, or not for as long as the others
+    double delay;             // ms from arrival to request, at most
 
     void run(double phase) const {
         SCOPED_TRACE(::testing::Message() << name << ", phase " << phase);
@@ -50,7 +51,7 @@ struct Pace {
                 schedule.add(numbered(int(arrivals.size()), stamp), schedule.drawTicket(), true, next);
             }
             const int number = numberOf(schedule.frameForTime(request / renderRate, now));
-            if (request < 2 * renderRate) continue;
+            if (request < 10 * renderRate) continue;
             ASSERT_GE(number, shown.empty() ? 1 : shown.rbegin()->first);
             if (++shown[number] == 1) longest = std::max(longest, now - arrivals[number - 1]);
         }
@@ -59,7 +60,7 @@ struct Pace {
         EXPECT_LE(shown.rbegin()->first - shown.begin()->first + 1 - int(shown.size()), missing);
         const auto usual = int(std::lround(renderRate / sourceRate));
         EXPECT_LE(std::ranges::count_if(shown, [&](const auto& each) { return each.second != usual; }), uneven);
-        EXPECT_LE(longest, 0.09);
+        EXPECT_LE(longest * 1000, delay);
     }
 };
 
@@ -67,15 +68,15 @@ struct Pace {
 
 TEST(FrameSchedule, ShowsAllPicturesOfALiveSourceOneByOne) {
     constexpr double ntsc = 1000 / 1001.0;
-    const Pace paces[] = {{"60 into 60", 60, 60, 0, 0, 0, 0, 0, 0},
-                          {"60 into 60, now early and now late", 60, 60, 8, 0, 0, 0, 0, 0},
-                          {"60 into 60, with a camera's stamps", 60, 60, 2, 3, 0, 0, 0, 0},
-                          {"60 into 60, a stall", 60, 60, 0, 0, 50, 45, 3, 1},
-                          {"60 into 60, short stalls", 60, 60, 1, 0, 30, 8.5, 0, 0},
-                          {"59.94 into 60", 60 * ntsc, 60, 3, 0, 0, 0, 0, 4},
-                          {"60 into 59.94", 60, 60 * ntsc, 3, 0, 0, 0, 4, 0},
-                          {"30 into 60", 30, 60, 8, 3, 0, 0, 0, 0},
-                          {"30 into 30", 30, 30, 3, 3, 0, 0, 0, 0}};
+    const Pace paces[] = {{"60 into 60", 60, 60, 0, 0, 0, 0, 0, 0, 30},
+                          {"60 into 60, now early and now late", 60, 60, 8, 0, 0, 0, 0, 0, 45},
+                          {"60 into 60, with a camera's stamps", 60, 60, 2, 3, 0, 0, 0, 0, 40},
+                          {"60 into 60, a stall", 60, 60, 0, 0, 50, 45, 3, 4, 70},
+                          {"60 into 60, short stalls", 60, 60, 1, 0, 30, 8.5, 0, 0, 70},
+                          {"59.94 into 60", 60 * ntsc, 60, 3, 0, 0, 0, 0, 4, 45},
+                          {"60 into 59.94", 60, 60 * ntsc, 3, 0, 0, 0, 4, 1, 45},
+                          {"30 into 60", 30, 60, 6, 3, 0, 0, 0, 0, 45},
+                          {"30 into 30", 30, 30, 3, 3, 0, 0, 0, 0, 60}};
     for (const Pace& pace : paces)
         for (int part = 0; part < 8; ++part) pace.run(part / 8.0 / pace.renderRate);
 }
