@@ -3,6 +3,7 @@
 #include "platform/data/FileTypes.h"
 #include "platform/data/RemovableVolumes.h"
 #include "platform/data/UserDefaults.h"
+#include "platform/threads/Queue.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/WindowController.h"
 #include "platform/ui/windows/Stacking.h"
@@ -187,8 +188,12 @@ private:
     void replace(const QString& path) {
         Alert(QStringLiteral("\"%1\" already exists. Do you want to replace it?").arg(QFileInfo(path).fileName()),
               "Replacing it will overwrite its current contents.", {"Cancel", "Replace"})
-            .beginSheet(this, [this, path](int answer, bool) {
-                if (answer == Alert::SecondButton) choose({path});
+            .beginSheet(this, [panel = QPointer(this), path](int answer, bool) {
+                if (answer != Alert::SecondButton) return;
+                // When both close at once, window managers give the keyboard to another show.
+                Queue::main().after(Seconds(0.2), [=] {
+                    if (panel) panel->choose({path});
+                });
             });
     }
     void tell(const QString& message, const QString& advice) {

@@ -48,16 +48,6 @@ const QWidget* mainWindowOf(const QWidget* view) {
     return view;
 }
 
-// When a question on a sheet ends both, window managers may go to another show.
-void returnKeyboard(const QDialog& closed) {
-    const QWidget* active = QApplication::activeWindow();
-    QWidget* owner = closed.parentWidget() ? closed.parentWidget()->window() : nullptr;
-    if (!active || !owner || !owner->isVisible() || mainWindowOf(active) != mainWindowOf(owner)) return;
-    // For a window above its own the toolkit would not ask the window manager, which hears of the closed ones first.
-    if (QWindow* window = closed.windowHandle()) window->setTransientParent(nullptr);
-    owner->activateWindow();
-}
-
 } // namespace
 
 void keepAboveParent(QWidget* window) {
@@ -81,10 +71,7 @@ void whenOver(QDialog* dialog, std::function<void(bool)> handler) {
     const auto once = [waiting = std::make_shared<std::function<void(bool)>>(std::move(handler))](bool isFinished) {
         if (auto handler = std::exchange(*waiting, {})) handler(isFinished);
     };
-    QObject::connect(dialog, &QDialog::finished, dialog, [dialog, once] {
-        returnKeyboard(*dialog);
-        once(true);
-    });
+    QObject::connect(dialog, &QDialog::finished, dialog, [once] { once(true); });
     QObject::connect(
         dialog, &QObject::destroyed, qApp, [once] { once(false); }, Qt::QueuedConnection);
 }
