@@ -28,15 +28,24 @@ bool FrameSchedule::add(const VideoFrameRef& frame, uint64_t ticket, bool queues
 
     Entry entry{ticket, (stamp.isNumeric() ? stamp.seconds() : now) + leap_, now, nullptr};
     if (newest_) {
-        // Stamps that stand still or leap, as when a sender begins anew, count by their arrival.
-        const double step = entry.time - newest_->time, passed = now - newest_->arrival;
-        const bool hasLeapt = step <= 0 || std::abs(step - passed) > 1;
-        if (hasLeapt) leap_ += passed - step, entry.time += passed - step;
+        // Stamps that leap, as when a sender begins anew, go on from here. One that only stands still, as every second
+        // time code does at 60 pictures a second, counts by its arrival, and leaves the next ones as they are.
         constexpr double shortest = 0.002, longest = 0.5;
-        if (!hasLeapt && step < longest) interval_ += (std::max(step, shortest) - interval_) / 10;
+        const double step = entry.time - newest_->time, passed = now - newest_->arrival;
+        const bool hasLeapt = step < -interval_ || std::abs(step - passed) > 1;
+        if (hasLeapt) leap_ += passed - step;
+        if (hasLeapt || step < shortest)
+            entry.time += passed - step;
+        else if (step < longest)
+            interval_ += (step - interval_) / 10;
     }
-    if (lag_.count * interval_ > settling) noteLateness(now - entry.time - lag_.seconds, now);
-    lag_.follow(now - entry.time);
+    // Several in a row come much too early only when the sender has set its clock, or was late at first.
+    constexpr double muchTooEarly = 0.1; // s
+    const double lag = now - entry.time;
+    earlyInRow_ = lag < lag_.seconds - muchTooEarly ? earlyInRow_ + 1 : 0;
+    if (earlyInRow_ > 3) lag_ = {};
+    if (lag_.count * interval_ > settling) noteLateness(lag - lag_.seconds, now);
+    lag_.follow(lag);
     newest_ = entry;
     entry.frame = frame;
     entries_.append(entry);
@@ -127,7 +136,7 @@ void FrameSchedule::advance(Reader& reader, double time, double now) const {
     reader.offset += following * std::clamp(position - due->time - slot / 2, -slot / 2, slot / 2);
 }
 
-// With which frames are there when they are due.
+// The least one with which frames are there when they are due.
 double FrameSchedule::earliestOffset(const Reader& reader) const {
     const double late = std::max(mostLate_, mostLateBefore_);
     const double wait = late > 0.012   ? longestWait

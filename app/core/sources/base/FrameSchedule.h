@@ -67,6 +67,7 @@ private:
     Entries entries_; // oldest first
     double interval_ = 0.02, leap_ = 0;
     Usual lag_;                                                  // from the stamps to the arrivals
+    int earlyInRow_ = 0;                                         // frames that came much sooner than that
     double mostLate_ = 0, mostLateBefore_ = 0, minuteBegan_ = 0; // of this minute and the last
     std::optional<Entry> newest_;                                // without its frame
     std::vector<Reader> readers_;

@@ -103,9 +103,13 @@ TEST(FrameSchedule, EachClockSeesAllPictures) {
 
 TEST(FrameSchedule, GoesOnWhenStampsLeapOrStandStill) {
     FrameSchedule schedule;
-    for (int i = 1; i < 600; ++i) {
-        const double now = 10 + i / 60.0, stamp = i < 200 ? 7000 + i / 60.0 : i < 400 ? 0 : 3 + i / 60.0;
+    for (int i = 1; i < 700; ++i) {
+        const double now = 10 + i / 60.0, stamp = i < 200   ? 7000 + i / 60.0
+                                                  : i < 400 ? 0
+                                                  : i < 500 ? 3 + i / 60.0
+                                                  : i < 600 ? 3.5 + i / 60.0
+                                                            : 3.5 + i / 2 / 30.0; // each is there twice
         schedule.add(numbered(i, stamp), schedule.drawTicket(), true, now - 0.005);
-        EXPECT_GE(numberOf(schedule.frameForTime(i / 60.0, now)), i - 5);
+        EXPECT_GE(numberOf(schedule.frameForTime(i / 60.0, now)), i - 5) << i;
     }
 }
