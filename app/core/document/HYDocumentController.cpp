@@ -91,6 +91,7 @@ void reportOpened(const HYDocument& document, int documentCount) {
 struct HYDocumentController::Load {
     explicit Load(Completion completion) : completion(std::move(completion)) {}
     const Completion completion;
+    std::function<void(bool)> goOn; // when its disk answers
     WorkElsewhere work;
 };
 
@@ -259,18 +260,21 @@ void HYDocumentController::openDocumentWithContentsOfURL(const QUrl& url, bool d
 void HYDocumentController::whenDiskAnswers(const QUrl& url, const Completion& completion,
                                            const std::function<void(bool)>& then) {
     const auto number = std::make_shared<int>();
-    const auto presence = presenceOfFile(url.toLocalFile(), briefPatience, [=, this](FilePresence) {
-        if (const auto wait = endLoad(*number)) then(wait->work.hasBegun());
+    // A disk that never answers keeps this block for good, so it holds nothing else.
+    const auto presence = presenceOfFile(url.toLocalFile(), briefPatience, [this, number](FilePresence) {
+        if (const auto wait = endLoad(*number)) wait->goOn(wait->work.hasBegun());
     });
     if (presence != FilePresence::Silent) return then(false);
     *number = beginLoad(openingTitle(url), "Waiting for its disk…", completion);
-    Queue::main().after(LongestWaking, [=, this] {
-        if (!endLoad(*number)) return;
+    loads_[*number]->goOn = then;
+    Queue::main().after(LongestWaking, [this, number, url] {
+        const auto wait = endLoad(*number);
+        if (!wait) return;
         const QString name = ShowPackage(url.toLocalFile()).name();
-        completion(nullptr, false,
-                   Error::describing(HYErrorDomain, 3,
-                                     QStringLiteral("The document \"%1\" could not be opened.").arg(name),
-                                     "Its disk doesn't answer."));
+        wait->completion(nullptr, false,
+                         Error::describing(HYErrorDomain, 3,
+                                           QStringLiteral("The document \"%1\" could not be opened.").arg(name),
+                                           "Its disk doesn't answer."));
     });
 }
 

@@ -248,14 +248,14 @@ TEST_F(Documents, WhoeverWaitsForASilentDiskCanCancel) {
     ASSERT_TRUE(copyItem(path, share.nearPath("Far.hyshow")));
     const QString far = share.path("Far.hyshow");
     share.stop();
-    int heard = 0;
+    const auto heard = std::make_shared<int>(0);
     controller.openDocumentWithContentsOfURL(QUrl::fromLocalFile(far), false,
-                                             [&](const Ref<HYDocument>& document, bool, const Error& failure) {
-                                                 ++heard;
+                                             [heard](const Ref<HYDocument>& document, bool, const Error& failure) {
+                                                 ++*heard;
                                                  EXPECT_FALSE(document || failure);
                                              });
     NMProgressController::sharedController().close();
-    EXPECT_TRUE(spinUntil([&] { return heard == 1; }));
+    EXPECT_TRUE(spinUntil([&] { return *heard == 1 && heard.use_count() == 1; })) << "nothing waits any more";
     share.goOn();
     EXPECT_TRUE(open(far));
     EXPECT_EQ(controller.documents().size(), 1);
