@@ -99,13 +99,14 @@ void passOn(const QMouseEvent& click) {
     clicked->activateWindow();
     clicked->raise();
     // The menu may get the release, too. One that comes later finds nothing pressed.
-    const auto complete = [=, at = click.globalPosition(), button = click.button(), buttons = click.buttons(),
-                           modifiers = click.modifiers(), time = click.timestamp()] {
+    const auto complete = [window = QPointer<QWidget>(clicked), at = click.globalPosition(), button = click.button(),
+                           buttons = click.buttons(), modifiers = click.modifiers(), time = click.timestamp()] {
         for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+            if (!window) return; // the press may open a menu, and the show close meanwhile
             const auto held = type == QEvent::MouseButtonPress ? buttons : Qt::NoButton;
-            QMouseEvent half(type, clicked->mapFromGlobal(at), at, button, held, modifiers);
+            QMouseEvent half(type, window->mapFromGlobal(at), at, button, held, modifiers);
             half.setTimestamp(time); // by which buttons know double clicks
-            QCoreApplication::sendEvent(clicked->windowHandle(), &half);
+            QCoreApplication::sendEvent(window->windowHandle(), &half);
         }
     };
     QMetaObject::invokeMethod(clicked, complete, Qt::QueuedConnection);
@@ -237,13 +238,13 @@ void HYApplication::reportException(const Exception& exception) {
     dispatch_async_to_main_if_needed([exception] { showException(exception); });
 }
 
-// ---- Files and URLs from outside
-
-// Of each view on the way from the one under the pointer to its window.
+// Shows tool tips. The toolkit asks the view under the pointer, then those around it, until one has a tip.
 bool HYApplication::eventFilter(QObject* receiver, QEvent* event) {
     return event->type() == QEvent::ToolTip && receiver->isWidgetType() &&
            showGivenToolTip(*static_cast<QWidget*>(receiver), *static_cast<QHelpEvent*>(event));
 }
+
+// ---- Files and URLs from outside
 
 bool HYApplication::event(QEvent* event) {
     if (event->type() == QEvent::Quit) {
