@@ -207,7 +207,7 @@ void HYAudioOutputDestination::keepPlaying() {
     if (!connected && trouble.text.isEmpty())
         trouble = {.text = connected.error().localizedDescription(),
                    .weight = Trouble::Weight::Error,
-                   .advice = errorRecoveryMessage()};
+                   .advice = connected.error().localizedRecoverySuggestion()};
     troubles->tell("device", trouble);
 }
 
