@@ -13,7 +13,7 @@ namespace vela {
 constexpr int mostCued = 8;              // films in full HD: each costs an open file, its decoder and a few pictures
 constexpr Seconds calmBeforeCueing(0.3); // a cut and its consequences come first
 
-// As many times the memory of a film in full HD.
+// How many films in full HD need as much memory.
 static int costOf(const HYSource& source) {
     constexpr int pixelsOfOne = 1920 * 1200;
     const QSize size = source.expectedVideoFrameSize();

@@ -319,8 +319,9 @@ bool HYVideoLayerSetting::setValue(const QVariant& value, const QString& key) {
 
 QList<Reach> HYVideoLayerSetting::calls() const {
     QList<Reach> found;
-    const bool mayNever = compositionTemplate() && compositionTemplate()->isFromDocument;
-    if (mayNever || !composition() || !composition()->rootPatch()->callsAddresses) return found;
+    // A composition that a show has brought along may call none.
+    const bool isFromShow = compositionTemplate() && compositionTemplate()->isFromDocument;
+    if (isFromShow || !composition() || !composition()->rootPatch()->callsAddresses) return found;
     for (const QVariant& value : propertyListFromInputValues())
         for (const QString& line : stringValue(value).value_or(QString()).split('\n'))
             if (const QString address = line.trimmed(); !address.isEmpty() && !address.startsWith('#'))
