@@ -26,7 +26,7 @@ private:
     LibavPtr<AVPacket> packet_;
     LibavPtr<AVFrame> picture_;
     std::deque<DistantView> inside_; // originals of the pictures in the decoder
-    int toDecode_ = 0, wrongInRow_ = 0;
+    int toDecode_ = decoded_, wrongInRow_ = 0;
 
     DistantView lastChange_{}; // the original of the last picture that was not empty
     int emptyInRow_ = 0, keyFramesToWait_ = 0;

@@ -58,8 +58,7 @@ QSize evenSize(QSize size) {
 }
 
 LibavPtr<AVFrame> PictureFitter::fit(const PixelBufferRef& picture) {
-    if (format_ == AV_PIX_FMT_NV12 && picture->size() == size_ && matrixOf(*picture) == matrixFor(size_))
-        return share(picture);
+    if (format_ == AV_PIX_FMT_NV12 && picture->size() == size_ && hasUsualMatrix(*picture)) return share(picture);
     PixelBufferRef source = picture;
     if (source->attachments.straightAlpha || (source->size() != size_ && hasPixelMaker(*source)))
         source = PixelBuffer::bgra(source);

@@ -1,5 +1,5 @@
 # The user of two shows. Runs in the folder that `trials/second-show` has made.
-import json, os, random, subprocess, sys, time, urllib.error
+import json, os, random, subprocess, sys, time
 
 from numbered import ask, end_recording, layer_with, make, recorder, show
 

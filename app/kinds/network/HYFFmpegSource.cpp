@@ -124,7 +124,7 @@ Result<void> runProgram(NetworkSource::Run& run, const QString& program, const Q
     if (!child) return child.error();
     run.tell("Starting ffmpeg.");
     // The next piece follows the first in time, however long it took to open that; but for a little reserve.
-    const auto isPast = [report, begin = hostSeconds()] {
+    const auto passedOver = [report, begin = hostSeconds()] {
         constexpr double reserve = 0.3;
         return report->isLiveInPieces ? hostSeconds() - begin - reserve : 0;
     };
@@ -133,7 +133,7 @@ Result<void> runProgram(NetworkSource::Run& run, const QString& program, const Q
                   .read = [&](std::span<uint8_t> into) { return (*child)->read(into, Seconds(0.05)); },
                   .isStored = [report] { return !report->isLive; },
                   .isTimed = [report]() -> bool { return report->isTimed; },
-                  .isPast = isPast,
+                  .passedOver = passedOver,
                   .patience = INFINITY}); // it may be listening for a sender
     if (!played || run.isStopped() || end.wait_for(std::chrono::seconds(1)) != std::future_status::ready) return played;
     const int result = end.get();

@@ -43,9 +43,8 @@ Payload listOfDocument(const QString& documentID, const QString& member, List li
 }
 
 QVariantMap documentEntry(const HYDocument& document) {
-    const auto troubles = document.attachment<ShowTroubles>();
     return {{"id", document.identifier()},
-            {"troubles", troubles ? apiTroubles(troubles->shown()) : QVariantList()},
+            {"troubles", apiTroubles(document)},
             {"title", document.displayName()},
             {"isLive", isOnAir(document.showController->showState)}};
 }

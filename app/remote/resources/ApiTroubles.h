@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/core/document/ShowTroubles.h"
+#include "app/core/show/Show.h"
 
 namespace vela {
 
@@ -21,6 +22,11 @@ inline QVariantList apiTroubles(const NamedTroubles& troubles) {
     QVariantList list;
     for (const NamedTrouble& one : troubles) list.append(apiTrouble(one.text(), one.trouble));
     return list;
+}
+
+inline QVariantList apiTroubles(const Show& show) {
+    const auto record = show.attachment<ShowTroubles>();
+    return record ? apiTroubles(record->shown()) : QVariantList();
 }
 
 } // namespace vela

@@ -23,9 +23,8 @@ QVariantMap attributes(const ApiObject& show) {
     const HYOutputDestinationManager& outputs = *document->outputDestinationManager;
     const auto text = [](const QString& value) { return value.isNull() ? jsonNull() : value; };
     const auto state = [](HYLiveState value) { return QVariantMap{{"live-state", liveStateText(value)}}; };
-    const auto troubles = document->attachment<ShowTroubles>();
     return {{"name", document->displayName()},
-            {"troubles", troubles ? apiTroubles(troubles->shown()) : QVariantList()},
+            {"troubles", apiTroubles(*document)},
             {"live-state", liveStateText(document->showController->showState)},
             {"metadata", QVariantMap{{"title", text(metadata.title)},
                                      {"show", text(metadata.album)},

@@ -171,7 +171,8 @@ void OutputRowViewController::updateDetails() {
 }
 
 void OutputRowViewController::startOrStop() {
-    if (startButton_->isPressedForOn() == output_->isActive()) return; // by itself meanwhile
+    const bool isStop = isOnAir(HYLiveState(startButton_->pressedState())); // also while it is ending
+    if (isStop != output_->isActive()) return;                              // by itself meanwhile
     if (output_->isActive()) {
         NotificationCenter::shared().post(UserWillStopNotification, output_.get());
         output_->stop();

@@ -241,7 +241,8 @@ TEST(Canvas, ScalesTheNarrowestVideo) {
                 canvas.drawImage(picture, QRectF(10, 10, size.width() * 0.5, size.height() * 0.5));
             });
         };
-        EXPECT_LE(difference(half(convertedPixels(film, PixelFormat::NV12)), half(film)), 3) << size.width() << " × " << size.height();
+        EXPECT_LE(difference(half(convertedPixels(film, PixelFormat::NV12)), half(film)), 3)
+            << size.width() << " × " << size.height();
     }
 }
 

@@ -23,7 +23,7 @@ struct LiveStream {
     // Whether the stream tells the times of its pictures, also asked again and again. Others belong to when they come.
     std::function<bool()> isTimed = [] { return true; };
     // How much of the beginning is passed over, in seconds; asked at the first sample.
-    std::function<double()> isPast = [] { return 0; };
+    std::function<double()> passedOver = [] { return 0; };
     // Seconds that it may take for the first sample. Afterwards five without one end it.
     double patience = 10;
     std::function<bool()> isCancelled;

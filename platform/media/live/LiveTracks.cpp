@@ -132,8 +132,8 @@ void LiveTracks::describe(Track& track, const QString& description) {
 // Lets a sample in. It must be there `need` seconds before it is due. A sender that can wait does so when it is early.
 bool LiveTracks::arrive(PlayoutClock::Track track, double time, double need) {
     if (stream_.isStored && !begin_) {
-        const double past = stream_.isPast();
-        begin_ = past > 0 ? time + past : -INFINITY;
+        const double passedOver = stream_.passedOver();
+        begin_ = passedOver > 0 ? time + passedOver : -INFINITY;
     }
     if (begin_ && time < *begin_) return false;
     const auto canWait = [&] { return stream_.isStored && (isEndless_ || stream_.isStored()); };

@@ -195,6 +195,7 @@ void HYAudioProvider::startAudioProvider() {
 void HYAudioProvider::stopAudioProvider() {
     isActivated_ = false;
     updateTally();
+    if (sourcesToken_) lookUp(); // sources may have come and gone meanwhile
 }
 
 void HYAudioProvider::updateTally() {

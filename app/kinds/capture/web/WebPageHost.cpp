@@ -99,6 +99,7 @@ void WebPageHost::connectPage() {
     page_->onNavigation = [this](const QUrl& url, bool isRedirect) {
         if (!isRedirect) wanted_ = url;
         underWay_ = url;
+        if (!isRedirect) loginServer = QString(); // the user may have gone back, or on to another page
         return true;
     };
     page_->onHistoryChange = [this] { updateHistory(); };

@@ -33,6 +33,18 @@ struct StreamSettings : StreamTest {
         outputs->restoreWithDictionaryRepresentations(saved);
         output = std::static_pointer_cast<Output>(outputs->toArray()[0]);
     }
+    // As from an older show, whose key and password lie in a key ring that is locked.
+    Ref<HYStreamingService> restoreWithLockedSecrets(const QString& server) {
+        const auto service = settings()->selectedStreamingService();
+        QVariantMap stored = service->dictionaryRepresentation();
+        stored.remove("sealedSecrets");
+        stored["streamServiceSettingsTechnicalData"] = QVariantMap{{"server", server}};
+        SecretFile file(applicationSupportFolder() + "/Secrets");
+        for (const QString item : {"streamServicesStreamKey", "streamServicesPassword"})
+            EXPECT_TRUE(file.set("in the secret service: " + item, service->uuidString, {}));
+        service->restoreWithDictionary(stored);
+        return service;
+    }
 };
 
 TEST(RTMPSettings, BuildsTheAddressToPublishTo) {
@@ -144,14 +156,7 @@ TEST_F(StreamSettings, AStreamWithoutANameIsNotReady) {
 }
 
 TEST_F(StreamSettings, LockedSecretsAreNamedKeptAndTakenUpOnceTheyAreOpen) {
-    const auto service = settings()->selectedStreamingService();
-    QVariantMap stored = service->dictionaryRepresentation();
-    stored.remove("sealedSecrets");
-    stored["streamServiceSettingsTechnicalData"] = QVariantMap{{"server", "rtmp://h/live/room"}};
-    SecretFile file(applicationSupportFolder() + "/Secrets");
-    for (const QString item : {"streamServicesStreamKey", "streamServicesPassword"}) // another place has them
-        ASSERT_TRUE(file.set("in the secret service: " + item, service->uuidString, {}));
-    service->restoreWithDictionary(stored);
+    const auto service = restoreWithLockedSecrets("rtmp://h/live/room");
     EXPECT_TRUE(service->missingSecrets());
     EXPECT_FALSE(service->readyForStreaming());
     EXPECT_EQ(settings()->missing().text, "The stream key is locked in the desktop's key ring");
@@ -177,14 +182,7 @@ TEST_F(StreamSettings, LockedSecretsAreNamedKeptAndTakenUpOnceTheyAreOpen) {
 }
 
 TEST_F(StreamSettings, AServerFromAProfileNeverGetsWhatWasLocked) {
-    const auto service = settings()->selectedStreamingService();
-    QVariantMap stored = service->dictionaryRepresentation();
-    stored.remove("sealedSecrets");
-    stored["streamServiceSettingsTechnicalData"] = QVariantMap{{"server", "rtmp://h/live"}};
-    SecretFile file(applicationSupportFolder() + "/Secrets");
-    for (const QString item : {"streamServicesStreamKey", "streamServicesPassword"})
-        ASSERT_TRUE(file.set("in the secret service: " + item, service->uuidString, {}));
-    service->restoreWithDictionary(stored);
+    const auto service = restoreWithLockedSecrets("rtmp://h/live");
     ASSERT_TRUE(service->missingSecrets());
 
     const auto undo = show->undoManager();

@@ -183,21 +183,25 @@ void HYYouTubeStreamingService::askWhetherItIsOver(const Broadcast& broadcast) {
         {"Keep It Open", "End Broadcast"});
     alert.style = Alert::Informational;
     alert.cancelButton = 0;
-    alert.beginSheet(nullptr, [weak = weakOf(this), id = broadcast->id](int response, bool) {
+    alert.beginSheet(nullptr, [weak = weakOf(this), broadcast](int response, bool) {
         const auto self = weak.lock();
-        if (self && response == Alert::SecondButton && self->preferredBroadcast() == id) self->endOpenBroadcast();
+        if (self && response == Alert::SecondButton) self->endBroadcast(broadcast);
     });
 }
 
 void HYYouTubeStreamingService::endOpenBroadcast() {
-    takeTurn([this] {
-        const auto broadcast = selectedBroadcast();
-        if (!broadcast || started_) return finishTurn(); // it is on air again
-        requests_.completeBroadcast(broadcast, [=, this](const Error& error) {
-            if (!error) { // nothing to look for
+    if (const auto broadcast = selectedBroadcast()) endBroadcast(broadcast);
+}
+
+// The user may have chosen another one before answering.
+void HYYouTubeStreamingService::endBroadcast(const Broadcast& broadcast) {
+    takeTurn([this, broadcast] {
+        if (started_ && started_->id == broadcast->id) return finishTurn(); // it is on air again
+        requests_.completeBroadcast(broadcast, [this, broadcast](const Error& error) {
+            if (!error && broadcast->id == preferredBroadcast()) { // nothing to look for
                 preferredBroadcast = QString();
                 chosenTitle = QString();
-                broadcast->stop();
+                if (const auto selected = selectedBroadcast()) selected->stop();
                 selectedBroadcast = nullptr;
             }
             loadBroadcasts(true);

@@ -45,6 +45,7 @@ private:
     void updateSelection();
     void selectedBroadcastDidChange();
     void askWhetherItIsOver(const Broadcast& broadcast);
+    void endBroadcast(const Broadcast& broadcast);
     void useBoundStream(Prepared done);
     void useNewStream(Prepared done);
     bool takeStream(const QVariantMap& stream);
