@@ -1,10 +1,12 @@
 #include "platform/audio/PulseAudioDevices.h"
 
+#include "platform/audio/PulseDefaults.h"
 #include "platform/audio/PulseStream.h"
 #include "platform/threads/ThisThread.h"
 
 #include <algorithm>
 #include <condition_variable>
+#include <optional>
 #include <pulse/pulseaudio.h>
 #include <thread>
 
@@ -47,38 +49,43 @@ private:
     void run() {
         nameThread("SoundServer");
         for (bool mayStartServer = true;; mayStartServer = false) {
-            serve(mayStartServer);
+            if (serve(mayStartServer)) continue;
             answer({});
             std::unique_lock lock(mutex_);
             if (changed_.wait_for(lock, std::chrono::seconds(1), [this] { return isStopping_; })) return;
         }
     }
 
-    // Until the server or the owner goes.
-    void serve(bool mayStartServer) {
+    // Until the server or the owner goes. True: a new connection is to take over.
+    bool serve(bool mayStartServer) {
         isAsking_ = askAgain_ = false;
         pa_mainloop* const loop = pa_mainloop_new();
         context_ = loop ? pa_context_new(pa_mainloop_get_api(loop), "velaCast") : nullptr;
         if (!context_) { // out of memory or files; the library would end the program
             if (loop) pa_mainloop_free(loop);
-            return;
+            return false;
         }
         pa_context_set_state_callback(
             context_, [](pa_context*, void* self) { static_cast<Connection*>(self)->stateChanged(); }, this);
+        defaults_.emplace(loop, context_);
         const auto& server = owner_.server_;
         pa_context_connect(context_, server.isEmpty() ? nullptr : server.constData(),
                            mayStartServer ? PA_CONTEXT_NOFLAGS : PA_CONTEXT_NOAUTOSPAWN, nullptr);
-        while (show(loop) && PA_CONTEXT_IS_GOOD(pa_context_get_state(context_))) {
+        bool areDefaultsKnown = true;
+        while (show(loop) && (areDefaultsKnown = defaults_->areKnown()) &&
+               PA_CONTEXT_IS_GOOD(pa_context_get_state(context_))) {
             if (pa_mainloop_prepare(loop, 1'000'000) < 0 || pa_mainloop_poll(loop) < 0 ||
                 pa_mainloop_dispatch(loop) < 0)
                 break;
             owner_.reviveStreams();
         }
         show(nullptr);
+        defaults_.reset();
         pa_context_set_state_callback(context_, nullptr, nullptr);
         pa_context_disconnect(context_);
         pa_context_unref(context_);
         pa_mainloop_free(loop);
+        return !areDefaultsKnown;
     }
 
     // Lets the destructor wake the loop; false when it has already run.
@@ -112,6 +119,7 @@ private:
             return;
         }
         isAsking_ = true;
+        defaults_->compareSoon();
         told_ = {};
         done(pa_context_get_server_info(
             context_,
@@ -180,6 +188,7 @@ private:
     pa_mainloop* loop_ = nullptr;
 
     pa_context* context_ = nullptr; // this and the rest are the thread's
+    std::optional<PulseDefaults> defaults_;
     bool isAsking_ = false, askAgain_ = false;
     Told told_;
     std::thread thread_; // last: it uses the others

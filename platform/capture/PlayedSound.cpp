@@ -1,9 +1,11 @@
 #include "platform/capture/PlayedSound.h"
 
+#include "platform/audio/PulseDefaults.h"
 #include "platform/capture/CaptureRun.h"
 
 #include <QFile>
 #include <algorithm>
+#include <optional>
 #include <pulse/pulseaudio.h>
 #include <unistd.h>
 
@@ -36,6 +38,7 @@ class Listener {
 public:
     explicit Listener(const PlayedSoundRequest& request) : request_(request) {
         if (!context_) return;
+        defaults_.emplace(loop_, context_);
         pa_context_set_state_callback(context_, call<&Listener::contextChanged>, this);
         pa_context_set_subscribe_callback(
             context_, [](pa_context*, pa_subscription_event_type_t, uint32_t, void* self) { of(self).ask(); }, this);
@@ -43,6 +46,7 @@ public:
     }
     ~Listener() {
         listenTo({});
+        defaults_.reset();
         if (context_) {
             pa_context_disconnect(context_);
             pa_context_unref(context_);
@@ -51,11 +55,12 @@ public:
     }
     Listener(const Listener&) = delete;
 
+    // Without an error it was interrupted, or a new connection is to take over.
     Result<void> run(const Alarm& alarm) {
         if (!context_)
             return captureError(CaptureFault::Failed, QStringLiteral("There is no memory or file left for sound."));
         constexpr int longestTurn = 20'000; // microseconds
-        while (alarm.wait(-1, Seconds(0)) != Alarm::Rung) {
+        while (defaults_->areKnown() && alarm.wait(-1, Seconds(0)) != Alarm::Rung) {
             if (!PA_CONTEXT_IS_GOOD(pa_context_get_state(context_)) || pa_mainloop_prepare(loop_, longestTurn) < 0 ||
                 pa_mainloop_poll(loop_) < 0 || pa_mainloop_dispatch(loop_) < 0)
                 return captureError(CaptureFault::Missing, QStringLiteral("There is no sound server."));
@@ -82,6 +87,7 @@ private:
 
     // The answers come in this order.
     void ask() {
+        if (!request_.process) defaults_->compareSoon();
         send(pa_context_get_sink_info_by_name(
             context_, "@DEFAULT_SINK@",
             [](pa_context*, const pa_sink_info* info, int end, void* self) {
@@ -170,6 +176,7 @@ private:
     // Null when there is no memory or file left. The library would end the program if it were handed one.
     pa_mainloop* const loop_ = pa_mainloop_new();
     pa_context* const context_ = loop_ ? pa_context_new(pa_mainloop_get_api(loop_), "velaCast") : nullptr;
+    std::optional<PulseDefaults> defaults_;
     std::vector<Voice> voices_, found_;
     uint32_t output_ = PA_INVALID_INDEX;
     QByteArray monitor_; // of that output

@@ -27,9 +27,9 @@ struct Player : QProcess {
     }
 };
 
-int playedStreams() {
+int countOf(const QString& kind) {
     QProcess list;
-    list.start("pactl", {"list", "short", "sink-inputs"});
+    list.start("pactl", {"list", "short", kind});
     list.waitForFinished();
     return int(list.readAllStandardOutput().count('\n'));
 }
@@ -60,7 +60,7 @@ TEST(PlayedSound, HearsAllOrOneProgramAndOutlastsTheServer) {
 
             // What this program plays itself is left out, whatever else is heard.
             const Player ours("\\300", QStringLiteral("--property=application.process.id=%1").arg(getpid()));
-            EXPECT_TRUE(spinUntil([] { return playedStreams() == 3; }, 60000));
+            EXPECT_TRUE(spinUntil([] { return countOf("sink-inputs") == 3; }, 60000));
             all.level = 0;
             EXPECT_TRUE(all.hears(0.75)) << kind;
         }
@@ -69,6 +69,21 @@ TEST(PlayedSound, HearsAllOrOneProgramAndOutlastsTheServer) {
         server.start();
         const Player eighth("\\220");
         EXPECT_TRUE(all.hears(0.125)) << kind;
+    }
+}
+
+TEST(PlayedSound, FollowsTheDefaultOutput) {
+    SoundServer server(SoundServer::PipeWire);
+    const auto tell = [](const QStringList& words) {
+        return spinUntil([&] { return QProcess::execute("pactl", words) == 0; }, 60000);
+    };
+    ASSERT_TRUE(spinUntil([] { return countOf("sinks") == 1; }, 60000));
+    ASSERT_TRUE(tell({"load-module", "module-null-sink", "sink_name=elsewhere"}));
+    const Player here("\\240", "--device=nowhere"), there("\\300", "--device=elsewhere");
+    Ear all;
+    for (const auto& [output, level] : {std::pair("elsewhere", 0.5), {"nowhere", 0.25}, {"elsewhere", 0.5}}) {
+        ASSERT_TRUE(tell({"set-default-sink", output}));
+        EXPECT_TRUE(all.hears(level)) << output;
     }
 }
 
