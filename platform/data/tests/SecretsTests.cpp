@@ -1,24 +1,14 @@
-#include "platform/data/Files.h"
+#include "KeyRing.h"
+
 #include "platform/data/Folders.h"
 #include "platform/data/SealedTexts.h"
-#include "platform/data/SecretService.h"
-#include "platform/data/Secrets.h"
 #include "platform/object/NotificationCenter.h"
-#include "platform/testing/Testing.h"
-#include "platform/testing/UnpackedServers.h"
 
 #include <QDir>
 #include <QFile>
-#include <QProcess>
-#include <QTemporaryDir>
-#include <QtEndian>
 #include <csignal>
-#include <gtest/gtest.h>
-#include <sys/socket.h>
 #include <sys/stat.h>
-#include <sys/un.h>
 #include <sys/wait.h>
-#include <unistd.h>
 
 namespace vela {
 namespace {
@@ -110,72 +100,9 @@ TEST(SealedTexts, AreReadableHereOnlyAndStayAsTheyAreUntilTheyChange) {
     EXPECT_EQ(second.open(sealed, "rtmp://other"), QVariantMap());
 }
 
-// A bus of its own with a key ring on it.
-class SecretServiceTest : public ::testing::Test {
-protected:
-    void SetUp() override {
-        // The system's own settings would start another key ring, one that nobody unlocks.
-        ASSERT_TRUE(writeFileAtomically(folder_.filePath("bus.conf"), R"(<busconfig>
-            <type>session</type><listen>unix:tmpdir=/tmp</listen><policy context="default">
-            <allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/><allow own="*"/></policy></busconfig>)"));
-        bus_.start("dbus-daemon", {"--config-file=" + folder_.filePath("bus.conf"), "--nofork", "--print-address"});
-        ASSERT_TRUE(bus_.waitForReadyRead(10000)) << "dbus-daemon is missing";
-        qputenv("DBUS_SESSION_BUS_ADDRESS", bus_.readLine().trimmed());
-        startKeyRing();
-    }
-    void TearDown() override {
-        stop(keyRing_);
-        stop(bus_);
-        qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/dev/null");
-    }
-    // About one start in a thousand comes to nothing, on a busy machine: the key ring runs, and keeps no secret.
-    void startKeyRing(bool isLocked = false) {
-        keyRing_.setProcessChannelMode(QProcess::MergedChannels);
-        QStringList arguments{"--foreground", "--components=secrets", "--control-directory", folder_.path()};
-        if (!isLocked) arguments.append("--unlock");
-        Result<void> stored;
-        for (int attempt = 0; attempt < 3; ++attempt) {
-            keyRing_.start(testing::unpackedFile("usr/bin/gnome-keyring-daemon"), arguments);
-            ASSERT_TRUE(keyRing_.waitForStarted()) << "gnome-keyring-daemon is missing";
-            if (!isLocked) keyRing_.write(password);
-            keyRing_.closeWriteChannel();
-            const auto runs = [&] {
-                stored = service_.set({"test", "start"}, "x");
-                return isLocked ? stored.error().is(SecretErrorDomain, SecretsLocked) : bool(stored);
-            };
-            if (testing::spinUntil(runs, 10000)) return;
-            stop(keyRing_);
-        }
-        FAIL() << qPrintable(stored.error().localizedDescription()) << '\n' << keyRing_.readAll().constData();
-    }
-    // As the desktop does it when its user signs in.
-    void unlockKeyRing() {
-        sockaddr_un address{AF_UNIX, {}};
-        qstrncpy(address.sun_path, folder_.filePath("control").toUtf8(), sizeof address.sun_path);
-        const int socket = ::socket(AF_UNIX, SOCK_STREAM, 0);
-        ASSERT_EQ(::connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
-        const auto number = [](quint32 value) {
-            value = qToBigEndian(value);
-            return QByteArray(reinterpret_cast<const char*>(&value), sizeof value);
-        };
-        const QByteArray request = number(1) + number(quint32(password.size())) + password;
-        const QByteArray packet = QByteArray(1, '\0') + number(quint32(request.size()) + 4) + request;
-        char answer[8] = {1};
-        EXPECT_EQ(::send(socket, packet.data(), size_t(packet.size()), 0), packet.size());
-        EXPECT_EQ(::recv(socket, answer, sizeof answer, MSG_WAITALL), 8);
-        EXPECT_EQ(QByteArray(answer, 8), number(8) + number(0));
-        ::close(socket);
-    }
-    static void stop(QProcess& process) {
-        process.terminate();
-        if (!process.waitForFinished(5000)) process.kill();
-        process.waitForFinished();
-    }
-
-    const QByteArray password = "password of the key ring";
-    const QTemporaryDir folder_;
-    QProcess bus_, keyRing_;
-    SecretService service_;
+struct SecretServiceTest : ::testing::Test {
+    testing::KeyRing keyRing;
+    SecretService service;
 };
 
 TEST_F(SecretServiceTest, HoldsTheSecretsWhileItIsThere) {
@@ -184,14 +111,13 @@ TEST_F(SecretServiceTest, HoldsTheSecretsWhileItIsThere) {
     EXPECT_TRUE(isMissing(secrets.get("stream", "me").error()));
     ASSERT_TRUE(secrets.set("stream", "me", "before"));
     ASSERT_TRUE(secrets.set("stream", "me", QByteArray("hunter2\0\xff", 9)));
-    EXPECT_EQ(*service_.get({"stream", "me"}), QByteArray("hunter2\0\xff", 9));
+    EXPECT_EQ(*service.get({"stream", "me"}), QByteArray("hunter2\0\xff", 9));
     EXPECT_EQ(*secrets.get("stream", "me"), QByteArray("hunter2\0\xff", 9));
     EXPECT_TRUE(isMissing(Secrets::inFolder(place)->get("stream", "me").error()));
     EXPECT_TRUE(isMissing(secrets.get("stream", "you").error()));
 
     // The bus dies: this process goes on, knows that there is a secret, and keeps new ones in the file.
-    stop(keyRing_);
-    stop(bus_);
+    keyRing.stop();
     EXPECT_TRUE(secrets.get("stream", "me").error().is(SecretErrorDomain, SecretsNotAvailable));
     EXPECT_TRUE(secrets.remove("stream", "me").error().is(SecretErrorDomain, SecretsNotAvailable));
     EXPECT_TRUE(isMissing(secrets.get("stream", "you").error()));
@@ -200,10 +126,10 @@ TEST_F(SecretServiceTest, HoldsTheSecretsWhileItIsThere) {
     EXPECT_EQ(*Secrets::inFolder(place)->get("stream", "me"), "later");
 
     // When the place is there again, what came later still counts, and moves over with the next change.
-    SetUp();
+    keyRing.start();
     EXPECT_EQ(*secrets.get("stream", "me"), "later");
     ASSERT_TRUE(secrets.set("stream", "me", "last"));
-    EXPECT_EQ(*service_.get({"stream", "me"}), "last");
+    EXPECT_EQ(*service.get({"stream", "me"}), "last");
     ASSERT_TRUE(secrets.remove("stream", "me"));
     EXPECT_TRUE(isMissing(secrets.get("stream", "me").error()));
     EXPECT_TRUE(isMissing(secrets.remove("stream", "me").error()));
@@ -212,14 +138,13 @@ TEST_F(SecretServiceTest, HoldsTheSecretsWhileItIsThere) {
     ASSERT_TRUE(secrets.set("stream", "me", "old"));
     ASSERT_TRUE(removeItem(place));
     EXPECT_EQ(*secrets.get("stream", "me"), "old");
-    stop(keyRing_);
-    stop(bus_);
+    keyRing.stop();
     EXPECT_TRUE(secrets.get("stream", "me").error().is(SecretErrorDomain, SecretsNotAvailable)) << "it was noted again";
     ASSERT_TRUE(removeItem(place));
     EXPECT_TRUE(isMissing(secrets.get("stream", "me").error()));
     ASSERT_TRUE(secrets.set("stream", "me", "new"));
     EXPECT_EQ(*secrets.get("stream", "me"), "new");
-    SetUp();
+    keyRing.start();
     const SecretReading both = secrets.read("stream", "me");
     EXPECT_EQ(both.stored(), "old");
     EXPECT_EQ(both.later(), "new");
@@ -229,8 +154,7 @@ TEST_F(SecretServiceTest, WhatIsLockedStaysAndWhatIsNewJoinsIt) {
     Secrets& secrets = Secrets::shared();
     const auto isLocked = [](const Error& error) { return error.is(SecretErrorDomain, SecretsLocked); };
     for (const char* account : {"me", "you", "key", "password"}) ASSERT_TRUE(secrets.set("ring", account, "old"));
-    stop(keyRing_);
-    startKeyRing(true);
+    keyRing.lock();
     std::atomic<int> openings = 0;
     const Token token = NotificationCenter::shared().observe(SecretsDidOpenNotification, [&](auto&) { ++openings; });
 
@@ -251,7 +175,7 @@ TEST_F(SecretServiceTest, WhatIsLockedStaysAndWhatIsNewJoinsIt) {
     const QString sealed = texts.seal({{"key", "new"}});
     EXPECT_EQ(SealedTexts().open(sealed), (QVariantMap{{"key", "new"}}));
 
-    unlockKeyRing();
+    keyRing.unlock();
     ASSERT_TRUE(testing::spinUntil([&] { return openings > 0; }, 20000));
     EXPECT_EQ(*secrets.get("ring", "you"), "old");
     const SecretReading both = secrets.read("ring", "me");
@@ -259,7 +183,7 @@ TEST_F(SecretServiceTest, WhatIsLockedStaysAndWhatIsNewJoinsIt) {
     EXPECT_EQ(both.stored(), "old");
     EXPECT_EQ(both.later(), "new");
     ASSERT_TRUE(secrets.write(both, "joined"));
-    EXPECT_EQ(*service_.get({"ring", "me"}), "joined");
+    EXPECT_EQ(*service.get({"ring", "me"}), "joined");
     EXPECT_FALSE(secrets.read("ring", "me").later());
 
     const QVariantMap all{{"key", "new"}, {"password", "old"}};
