@@ -24,9 +24,9 @@ QString withoutShow(QString identifier) {
 
 } // namespace
 
-Operator::Operator(SteeredProgram& program, Surroundings& surroundings, QStringList films, QString folder,
-                   QString otherDisk, unsigned seed)
-    : program_(program),
+Operator::Operator(SteeredShow& show, Surroundings& surroundings, QStringList films, QString folder, QString otherDisk,
+                   unsigned seed)
+    : show_(show),
       surroundings_(surroundings),
       films_(std::move(films)),
       folder_(std::move(folder)),
@@ -36,7 +36,7 @@ Operator::Operator(SteeredProgram& program, Surroundings& surroundings, QStringL
     deeds_.setFileName(folder_ + "/deeds");
     EXPECT_TRUE(deeds_.open(QFile::WriteOnly));
     for (const QString& collection : collections)
-        for (const QString& id : program.pathsIn(collection).keys()) atFirst_[collection].insert(withoutShow(id));
+        for (const QString& id : show.pathsIn(collection).keys()) atFirst_[collection].insert(withoutShow(id));
 }
 
 void Operator::note(const QString& deed) {
@@ -44,8 +44,8 @@ void Operator::note(const QString& deed) {
     deeds_.flush();
 }
 
-SteeredProgram::Answer Operator::act(const QString& path, const QByteArray& method, const QVariantMap& body) {
-    const auto answer = program_.ask(path, method, body);
+SteeredShow::Answer Operator::act(const QString& path, const QByteArray& method, const QVariantMap& body) {
+    const auto answer = show_.ask(path, method, body);
     QString deed = QStringLiteral("%1 %2 %3").arg(QString(method), path).arg(answer.status);
     if (!body.isEmpty()) deed += ' ' + writeJson(body).valueOr({}).left(300);
     note(deed);
@@ -58,7 +58,7 @@ SteeredProgram::Answer Operator::act(const QString& path, const QByteArray& meth
 }
 
 Operator::Paths Operator::addedTo(const QString& collection) {
-    Paths paths = program_.pathsIn(collection);
+    Paths paths = show_.pathsIn(collection);
     paths.removeIf([&](const auto& each) { return atFirst_[collection].contains(withoutShow(each.key())); });
     return paths;
 }
@@ -68,38 +68,48 @@ QString Operator::anyAdded(const QString& collection) {
     return paths.isEmpty() ? QString() : any(paths);
 }
 
-void Operator::doSomething() {
-    static constexpr struct {
-        int weight;
-        void (Operator::*deed)();
-    } deeds[] = {{5, &Operator::addSource},
-                 {5, &Operator::addLayer},
-                 {3, &Operator::addOutput},
-                 {12, &Operator::changeValues},
-                 {25, &Operator::switchLayer},
-                 {8, &Operator::useLayerSets},
-                 {8, &Operator::switchOutput},
-                 {6, &Operator::steerSource},
-                 {9, &Operator::remove},
-                 {4, &Operator::undoAndRedo},
-                 {1, &Operator::save},
-                 {3, &Operator::lookAtPicture},
-                 {3, &Operator::upsetSurroundings},
-                 {1, &Operator::saveOnOtherDisk},
-                 {1, &Operator::holdUpSound}};
-    int chosen = upTo(std::accumulate(std::begin(deeds), std::end(deeds), -1,
-                                      [](int sum, const auto& each) { return sum + each.weight; }));
+void Operator::doOneOf(std::span<const Deed> deeds) {
+    int chosen = upTo(
+        std::accumulate(deeds.begin(), deeds.end(), -1, [](int sum, const Deed& each) { return sum + each.weight; }));
     for (const auto& [weight, deed] : deeds) {
         if (chosen < weight) return (this->*deed)();
         chosen -= weight;
     }
 }
 
+void Operator::doSomething() {
+    static constexpr Deed deeds[] = {{5, &Operator::addSource},
+                                     {5, &Operator::addLayer},
+                                     {3, &Operator::addOutput},
+                                     {12, &Operator::changeValues},
+                                     {25, &Operator::switchLayer},
+                                     {8, &Operator::useLayerSets},
+                                     {8, &Operator::switchOutput},
+                                     {6, &Operator::steerSource},
+                                     {9, &Operator::remove},
+                                     {4, &Operator::undoAndRedo},
+                                     {1, &Operator::save},
+                                     {3, &Operator::lookAtPicture},
+                                     {3, &Operator::upsetSurroundings},
+                                     {1, &Operator::saveOnOtherDisk},
+                                     {1, &Operator::holdUpSound}};
+    doOneOf(deeds);
+}
+
+void Operator::prepareSomething() {
+    static constexpr Deed deeds[] = {{2, &Operator::addLayer},
+                                     {6, &Operator::changeValues},
+                                     {3, &Operator::remove},
+                                     {1, &Operator::undoAndRedo},
+                                     {3, &Operator::save}};
+    doOneOf(deeds);
+}
+
 // ---- What can be added
 
 void Operator::addSource() {
     const QString prefix = "com.nemba.velaCast.sources.";
-    QStringList types = program_.pathsIn("/api/v1/sourcetypes").keys();
+    QStringList types = show_.pathsIn("/api/v1/sourcetypes").keys();
     const QString type = any(types);
     QVariantMap body{{"source-type", type}};
     QVariantList playlist;
@@ -117,19 +127,19 @@ void Operator::addSource() {
     if (type.endsWith("lastRecordingSource")) act(textAt(made.data, {"links", "self"}), "PATCH", {{"gain", 0}});
 }
 
-// The first place belongs to the layer that is judged.
+// The first places belong to the layers that are judged.
 void Operator::addLayer() {
-    const QString type = any(program_.pathsIn("/api/v1/layertypes").keys());
-    const auto made = act("/layers", "POST", {{"layerType", type}, {"index", 1 + upTo(3)}});
+    const QString type = any(show_.pathsIn("/api/v1/layertypes").keys());
+    const auto made = act("/layers", "POST", {{"layerType", type}, {"index", 2 + upTo(3)}});
     const QString path = textAt(made.data, {"links", "self"});
     if (path.isEmpty()) return;
-    for (const QString& variant : program_.pathsIn(path + "/variants"))
-        act(variant, "PATCH", {{"input-values", randomValues(program_.ask(variant).data)}});
+    for (const QString& variant : show_.pathsIn(path + "/variants"))
+        act(variant, "PATCH", {{"input-values", randomValues(show_.ask(variant).data)}});
     act(path + "/setLive");
 }
 
 void Operator::addOutput() {
-    const QString type = any(program_.pathsIn("/api/v1/outputdestinationtypes").keys());
+    const QString type = any(show_.pathsIn("/api/v1/outputdestinationtypes").keys());
     const QVariantMap settings{{"location", folder_},
                                {"filename", QStringLiteral("take %1").arg(upTo(99))},
                                {"mode", 1},
@@ -145,7 +155,7 @@ void Operator::addOutput() {
 
 QVariantMap Operator::randomValues(const QVariant& resource) {
     QVariantMap values;
-    const QStringList sources = program_.pathsIn("/sources").keys();
+    const QStringList sources = show_.pathsIn("/sources").keys();
     for (const QVariant& group : memberAt(resource, {"attributes", "input-descriptions"}).toList()) {
         for (const QVariant& input : memberAt(group, {"inputs"}).toList()) {
             const QVariantMap description = input.toMap();
@@ -175,10 +185,10 @@ QVariantMap Operator::randomValues(const QVariant& resource) {
 void Operator::changeValues() {
     const QString layer = anyAdded("/layers");
     if (layer.isEmpty()) return addLayer();
-    const QStringList variants = program_.pathsIn(layer + "/variants").values();
+    const QStringList variants = show_.pathsIn(layer + "/variants").values();
     if (variants.isEmpty()) return;
     const QString variant = any(variants);
-    act(variant, "PATCH", {{"input-values", randomValues(program_.ask(variant).data)}});
+    act(variant, "PATCH", {{"input-values", randomValues(show_.ask(variant).data)}});
 }
 
 void Operator::switchLayer() {
@@ -204,7 +214,7 @@ void Operator::switchOutput() {
 void Operator::steerSource() {
     const QString source = anyAdded("/sources");
     if (source.isEmpty()) return addSource();
-    const QVariantMap attributes = memberAt(program_.ask(source).data, {"attributes"}).toMap();
+    const QVariantMap attributes = memberAt(show_.ask(source).data, {"attributes"}).toMap();
     // A placeholder that gets another letter is replaced for good, with its thread and its pictures.
     if (attributes["is-hidden"].toBool()) return;
     const QStringList commands = attributes["available-media-control-commands"].toStringList();
@@ -226,13 +236,13 @@ void Operator::remove() {
 void Operator::undoAndRedo() {
     const int steps = 1 + upTo(5), back = upTo(3) == 0 ? upTo(steps) : steps;
     note(QStringLiteral("undo %1, redo %2").arg(steps).arg(back));
-    for (int i = 0; i < steps; ++i) program_.press("ctrl+z");
-    for (int i = 0; i < back; ++i) program_.press("ctrl+shift+z");
+    for (int i = 0; i < steps; ++i) show_.press("ctrl+z");
+    for (int i = 0; i < back; ++i) show_.press("ctrl+shift+z");
 }
 
 void Operator::save() {
     note("save");
-    program_.press("ctrl+s");
+    show_.press("ctrl+s");
 }
 
 void Operator::saveOnOtherDisk() {
@@ -240,7 +250,7 @@ void Operator::saveOnOtherDisk() {
     const QString package =
         QStringLiteral("%1/Evening %2").arg(packages_.size() % 2 == 0 ? otherDisk_ : folder_).arg(packages_.size() + 1);
     note("save as " + package);
-    program_.press("ctrl+shift+s");
+    show_.press("ctrl+shift+s");
     // When a window opens, the display misses that xdotool lets go of the keys, and would leave out the next S.
     VirtualDesktop::act({"search", "--sync", "--limit", "1", "--onlyvisible", "--name", "^Save$", "windowactivate",
                          "--sync", "sleep", "0.5", "keyup", "ctrl+shift+s", "type", "--delay", "80", package});

@@ -6,6 +6,7 @@
 #include <QElapsedTimer>
 #include <QSet>
 #include <random>
+#include <span>
 
 namespace vela::testing {
 
@@ -14,17 +15,23 @@ class Operator {
 public:
     // Films that may be shown, and a folder for what is written: also "deeds", what was done when. With a folder on
     // another disk the show moves to and fro between them.
-    Operator(SteeredProgram& program, Surroundings& surroundings, QStringList films, QString folder, QString otherDisk,
+    Operator(SteeredShow& show, Surroundings& surroundings, QStringList films, QString folder, QString otherDisk,
              unsigned seed);
 
     // A few of everything, to begin with.
     void setTheStage();
     void doSomething();
+    // What belongs to the work on a show that is not on air: layers, texts and saves.
+    void prepareSomething();
     // Takes away all that has been added, and mends what has failed.
     void clearTheStage();
 
 private:
     using Paths = QMap<QString, QString>;
+    struct Deed {
+        int weight;
+        void (Operator::*deed)();
+    };
 
     int upTo(int most) { return std::uniform_int_distribution(0, most)(random_); }
     // Nothing of an empty list, as that of a program which has ended.
@@ -35,10 +42,11 @@ private:
     QString anyAdded(const QString& collection);
     Paths addedTo(const QString& collection);
     // Notes the deed. Whatever fails by itself, because something else has gone meanwhile, is no fault.
-    SteeredProgram::Answer act(const QString& path, const QByteArray& method = "POST", const QVariantMap& body = {});
+    SteeredShow::Answer act(const QString& path, const QByteArray& method = "POST", const QVariantMap& body = {});
     void note(const QString& deed);
     QVariantMap randomValues(const QVariant& resource);
 
+    void doOneOf(std::span<const Deed> deeds);
     void addSource();
     void addLayer();
     void addOutput();
@@ -55,7 +63,7 @@ private:
     void upsetSurroundings();
     void holdUpSound();
 
-    SteeredProgram& program_;
+    SteeredShow& show_;
     Surroundings& surroundings_;
     const QStringList films_;
     const QString folder_, otherDisk_;

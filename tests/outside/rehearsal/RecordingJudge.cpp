@@ -35,28 +35,52 @@ QString RecordingJudge::film() {
                .arg(seconds);
 }
 
-RecordingJudge::RecordingJudge(const QString& recording) {
-    constexpr int columns = 16;
-    const QByteArray greys = madeBy("ffmpeg -v error -i '" + recording +
-                                    "' -an -vf crop=iw/4:ih/4:0:0,crop=iw:ih/2,scale=16:1:flags=area "
-                                    "-fps_mode passthrough -pix_fmt gray -f rawvideo -");
-    for (qsizetype row = 0; row + columns <= greys.size(); row += columns) {
+RecordingJudge::RecordingJudge(const QString& recording, bool isStream) {
+    constexpr int filmColumns = 16, cameraColumns = 20;
+    const QByteArray greys =
+        madeBy(QStringLiteral(
+                   "ffmpeg -v error -i '%1' -an -vf '%2split[a][b];"
+                   "[a]crop=iw/4:ih/4:0:0,crop=iw:ih/2,format=gray,scale=%3:1:flags=area[film];"
+                   "[b]crop=iw/4:ih/4:iw*3/4:ih*3/4,crop=iw:ih/16:0:ih/32,format=gray,scale=%4:1:flags=area[camera];"
+                   "[film][camera]hstack' -fps_mode passthrough -pix_fmt gray -f rawvideo -")
+                   .arg(recording, isStream ? QStringLiteral("fps=%1,").arg(rate) : QString())
+                   .arg(filmColumns)
+                   .arg(cameraColumns));
+    const auto numberAt = [&](qsizetype begin, int columns) {
         int number = 0;
-        for (int bit = 0; bit < columns; ++bit) number |= (uint8_t(greys[row + bit]) > 127) << bit;
-        frames_.append(number);
+        for (int bit = 0; bit < columns; ++bit) number |= (uint8_t(greys[begin + bit]) > 127) << bit;
+        return number;
+    };
+    for (qsizetype row = 0; row + filmColumns + cameraColumns <= greys.size(); row += filmColumns + cameraColumns) {
+        film_.append(numberAt(row, filmColumns));
+        camera_.append(numberAt(row + filmColumns, cameraColumns));
     }
 }
 
 QStringList RecordingJudge::faultsOfPictures(bool isExact) const {
     constexpr int count = rate * seconds;
     QStringList faults;
-    for (qsizetype i = 1; i < frames_.size(); ++i) {
-        const int step = (frames_[i] - frames_[i - 1] + count) % count;
-        const bool isRight = frames_[i] < count && (isExact ? step == 1 : step < count / 2);
+    for (qsizetype i = 1; i < film_.size(); ++i) {
+        const int step = (film_[i] - film_[i - 1] + count) % count;
+        const bool isRight = film_[i] < count && (isExact ? step == 1 : step < count / 2);
         if (!isRight)
-            faults.append(at(double(i) / rate) + QStringLiteral("%1 follows %2").arg(frames_[i]).arg(frames_[i - 1]));
+            faults.append(at(double(i) / rate) + QStringLiteral("%1 follows %2").arg(film_[i]).arg(film_[i - 1]));
     }
     return faults;
+}
+
+QStringList RecordingJudge::pausesIn(const QList<int>& numbers) {
+    QStringList pauses;
+    qsizetype last = 0; // when it counted on
+    for (qsizetype i = 1; i <= numbers.size(); ++i) {
+        const int step = i < numbers.size() ? numbers[i] - numbers[i - 1] : 1;
+        if (step < 1 || step > 3) continue;
+        if (i - last > rate)
+            pauses.append(at(double(last) / rate) +
+                          QStringLiteral("nothing new for %1 s").arg(double(i - last) / rate, 0, 'f', 1));
+        last = i;
+    }
+    return pauses;
 }
 
 QStringList RecordingJudge::faultsOfSound(const QString& recording) {

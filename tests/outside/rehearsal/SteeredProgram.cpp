@@ -16,7 +16,16 @@
 
 namespace vela::testing {
 
-SteeredProgram::SteeredProgram(const QString& home, const QString& show, QVariantMap settings) : home_(home) {
+namespace {
+
+QString nameOf(const QString& show) {
+    return QFileInfo(show).completeBaseName();
+}
+
+} // namespace
+
+SteeredProgram::SteeredProgram(const QString& home, const QString& show, QVariantMap settings)
+    : SteeredShow({}, nameOf(show)), home_(home) {
     settings.insert("HYHTTPServerEnabled", true);
     settings.insert("HYShowsMayReachEverything", true); // also pages of this machine
     settings.insert("NMDiagnosticsPermission", false);
@@ -34,11 +43,11 @@ SteeredProgram::SteeredProgram(const QString& home, const QString& show, QVarian
     process_.setChildProcessModifier([] { prctl(PR_SET_PDEATHSIG, SIGKILL); });
     process_.start(qEnvironmentVariable("VELA_REHEARSAL_PROGRAM", QCoreApplication::applicationDirPath() + "/velacast"),
                    {show});
-    for (const QDeadlineTimer deadline(180'000); show_.isEmpty() && isRunning() && !deadline.hasExpired();) {
+    for (const QDeadlineTimer deadline(180'000); path_.isEmpty() && isRunning() && !deadline.hasExpired();) {
         process_.waitForFinished(100);
-        show_ = pathsIn("/api/v1/documents").values().value(0);
+        path_ = pathsIn("/api/v1/documents").values().value(0);
     }
-    EXPECT_FALSE(show_.isEmpty()) << "The show did not open.";
+    EXPECT_FALSE(path_.isEmpty()) << "The show did not open.";
 }
 
 SteeredProgram::~SteeredProgram() {
@@ -46,8 +55,24 @@ SteeredProgram::~SteeredProgram() {
     process_.waitForFinished();
 }
 
-SteeredProgram::Answer SteeredProgram::ask(const QString& path, const QByteArray& method, const QVariantMap& body) {
-    HttpRequest request{.url = QUrl("http://127.0.0.1:8989" + (path.startsWith("/api") ? path : show_ + path)),
+SteeredShow SteeredProgram::open(const QString& show) {
+    const QStringList before = pathsIn("/api/v1/documents").values();
+    QProcess messenger;
+    messenger.setProcessEnvironment(process_.processEnvironment());
+    messenger.start(process_.program(), {show});
+    EXPECT_TRUE(messenger.waitForFinished(60'000)) << "It runs twice.";
+    QStringList added;
+    for (const QDeadlineTimer deadline(180'000); added.isEmpty() && isRunning() && !deadline.hasExpired();) {
+        process_.waitForFinished(100);
+        added = pathsIn("/api/v1/documents").values();
+        added.removeIf([&](const QString& path) { return before.contains(path); });
+    }
+    EXPECT_FALSE(added.isEmpty()) << "The other show did not open.";
+    return {added.value(0), nameOf(show)};
+}
+
+SteeredShow::Answer SteeredShow::ask(const QString& path, const QByteArray& method, const QVariantMap& body) {
+    HttpRequest request{.url = QUrl("http://127.0.0.1:8989" + (path.startsWith("/api") ? path : path_ + path)),
                         .method = method};
     if (method != "GET") request.body = writeJson(body).valueOr({});
     const auto answer = sendRequestAndWait(request);
@@ -56,19 +81,19 @@ SteeredProgram::Answer SteeredProgram::ask(const QString& path, const QByteArray
     return {answer->status, answer->isSuccess() ? memberAt(content, {"data"}) : content};
 }
 
-QMap<QString, QString> SteeredProgram::pathsIn(const QString& collection) {
+QMap<QString, QString> SteeredShow::pathsIn(const QString& collection) {
     QMap<QString, QString> paths;
     for (const QVariant& each : ask(collection).data.toList())
         paths.insert(textAt(each, {"id"}), textAt(each, {"links", "self"}));
     return paths;
 }
 
-QVariant SteeredProgram::attribute(const QString& path, const char* name) {
+QVariant SteeredShow::attribute(const QString& path, const char* name) {
     return memberAt(ask(path).data, {"attributes", name});
 }
 
-void SteeredProgram::press(const QString& keys) {
-    VirtualDesktop::act({"search", "--limit", "1", "--onlyvisible", "--name", "^Evening", "windowactivate", "--sync",
+void SteeredShow::press(const QString& keys) {
+    VirtualDesktop::act({"search", "--limit", "1", "--onlyvisible", "--name", '^' + name_, "windowactivate", "--sync",
                          "sleep", "0.1", "key", keys});
 }
 

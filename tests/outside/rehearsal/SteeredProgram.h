@@ -6,12 +6,11 @@
 
 namespace vela::testing {
 
-// The program as its user has it, with a window on this machine's display, steered by remote control and keys.
-class SteeredProgram {
+// A show that is open in the program, steered by remote control and keys.
+class SteeredShow {
 public:
-    // Opens the show. `home` becomes the user's home folder and gets the log; `settings` are the user's.
-    SteeredProgram(const QString& home, const QString& show, QVariantMap settings);
-    ~SteeredProgram();
+    // `name` is how the title of its window begins.
+    SteeredShow(QString path, QString name) : path_(std::move(path)), name_(std::move(name)) {}
 
     struct Answer {
         int status = 0; // 0: none came
@@ -25,6 +24,23 @@ public:
 
     // With the show's window in front.
     void press(const QString& keys);
+
+protected:
+    QString path_;
+
+private:
+    const QString name_;
+};
+
+// The program as its user has it, with a window on this machine's display, and its first show.
+class SteeredProgram : public SteeredShow {
+public:
+    // Opens the show. `home` becomes the user's home folder and gets the log; `settings` are the user's.
+    SteeredProgram(const QString& home, const QString& show, QVariantMap settings);
+    ~SteeredProgram();
+
+    // Another show beside the first, as a double click on it does.
+    SteeredShow open(const QString& show);
 
     // What the process holds.
     struct Holdings {
@@ -41,7 +57,6 @@ public:
 
 private:
     const QString home_;
-    QString show_;
     QProcess process_;
 };
 

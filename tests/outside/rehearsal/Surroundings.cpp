@@ -1,5 +1,7 @@
 #include "Surroundings.h"
 
+#include "platform/threads/HostClock.h"
+
 namespace vela::testing {
 
 namespace {
@@ -27,6 +29,26 @@ Surroundings::Surroundings(const Clips& clips)
     add("the IP camera", rtspCamera(film, rtspPort));
     add("the other window", "ffplay -v quiet -an -noborder -x 480 -y 270 -window_title Monitor -f lavfi "
                             "testsrc=s=480x270:r=20");
+    if (otherComputer_.isEmpty()) return;
+    add("the NDI camera",
+        QStringLiteral("%1 %2/vela_ndi_peer send Stage width=1280 height=720 rate=30 silent=1 >/dev/null")
+            .arg(otherComputer_, QCoreApplication::applicationDirPath()));
+    Part& camera = parts_.back();
+    cameraAbsences_.push_back({0, hostSeconds()});
+    camera.fail = [this, fail = camera.fail] {
+        fail();
+        cameraAbsences_.push_back({hostSeconds(), INFINITY});
+    };
+    camera.recover = [this, recover = camera.recover] {
+        recover();
+        cameraAbsences_.back().to = hostSeconds();
+    };
+}
+
+bool Surroundings::isCameraExcused(double time) const {
+    constexpr double patience = 25; // s: the maker's runtime may need 16 to find it again
+    return std::ranges::any_of(cameraAbsences_,
+                               [&](const Absence& each) { return time > each.from - 1 && time < each.to + patience; });
 }
 
 void Surroundings::add(const QString& name, const QString& command) {

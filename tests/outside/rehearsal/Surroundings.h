@@ -28,11 +28,19 @@ public:
     QString sharedFilm() const { return share_.isMounted() ? share_.path("shared.mp4") : QString(); }
     QString page() const { return web_.url("/"); }
 
+    // Of a real NDI camera; empty without another computer that it could be on.
+    QString cameraName() const { return otherComputer_.isEmpty() ? QString() : "DEBIAN (Stage)"; }
+    // Whether it was gone at that time of the host's clock, or may not have been found again yet.
+    bool isCameraExcused(double time) const;
+
 private:
     struct Part {
         QString name;
         std::function<void()> fail, recover;
         bool hasFailed = false;
+    };
+    struct Absence {
+        double from, to; // by the host's clock
     };
     void add(const QString& name, const QString& command);
 
@@ -41,6 +49,8 @@ private:
     SilentVolume share_;
     SoundServer sound_{SoundServer::PipeWire};
     LocalServer web_;
+    const QString otherComputer_ = qEnvironmentVariable("VELA_REHEARSAL_OTHER_COMPUTER"); // runs what follows there
+    std::vector<Absence> cameraAbsences_;
     std::vector<Part> parts_;
     std::map<QString, std::unique_ptr<ChildProcess>> senders_;
 };

@@ -1,0 +1,134 @@
+#include "MachineLoad.h"
+
+#include "platform/threads/HostClock.h"
+
+#include <QDir>
+#include <QFile>
+#include <QMap>
+#include <cstdlib>
+#include <numeric>
+#include <sched.h>
+#include <unistd.h>
+
+namespace vela::testing {
+
+namespace {
+
+constexpr double mostByOthers = 1;    // processors
+constexpr double longestDelay = 0.02; // s: a frame of the program that comes so late may stand for the next one, too
+constexpr double imprecision = 0.5;   // s, between the time of a fault and that of its reason
+
+QByteArray contentOf(const QString& path) {
+    QFile file(path);
+    return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+double ticksIn(const QByteArrayList& fields, int first, int count) {
+    return std::accumulate(fields.begin() + first, fields.begin() + first + count, 0.0,
+                           [](double sum, const QByteArray& field) { return sum + field.toDouble(); });
+}
+
+} // namespace
+
+MachineLoad::MachineLoad(qint64 program) : program_(program), first_(look()), last_(first_) {
+    threads_.emplace_back([this] { watchOthers(); });
+    cpu_set_t processors;
+    sched_getaffinity(0, sizeof processors, &processors);
+    for (int number = 0; number < CPU_SETSIZE; ++number)
+        if (CPU_ISSET(number, &processors)) threads_.emplace_back([this, number] { watchProcessor(number); });
+}
+
+MachineLoad::~MachineLoad() {
+    isEnding_ = true;
+    for (std::thread& thread : threads_) thread.join();
+}
+
+MachineLoad::Used MachineLoad::look() const {
+    struct Process {
+        qint64 parent;
+        double ticks; // also of its children that have ended
+    };
+    QMap<qint64, Process> processes;
+    for (const QString& name : QDir("/proc").entryList(QDir::Dirs)) {
+        const QByteArray stat = name.toLongLong() > 0 ? contentOf("/proc/" + name + "/stat") : QByteArray();
+        const QByteArrayList fields = stat.mid(stat.lastIndexOf(')') + 2).split(' ');
+        if (fields.size() > 14) processes[name.toLongLong()] = {fields[1].toLongLong(), ticksIn(fields, 11, 4)};
+    }
+    const double second = double(sysconf(_SC_CLK_TCK));
+    Used used{hostSeconds(), 0, 0, 0};
+    for (auto each = processes.begin(); each != processes.end(); ++each) {
+        qint64 ancestor = each.key();
+        while (ancestor > 0 && ancestor != program_ && ancestor != getpid())
+            ancestor = processes.value(ancestor).parent;
+        if (ancestor > 0) (ancestor == program_ ? used.byProgram : used.around) += each->ticks / second;
+    }
+    // user, nice, system, idle, waiting, interrupts, soft ones, and what another virtual machine took
+    const QByteArrayList all = contentOf("/proc/stat").split('\n').value(0).simplified().split(' ');
+    if (all.size() > 8) used.byAll = (ticksIn(all, 1, 3) + ticksIn(all, 6, 3)) / second;
+    return used;
+}
+
+QString MachineLoad::describe(const Used& was, const Used& now) {
+    const auto share = [&](double seconds) {
+        return QString::number(std::max(0.0, seconds) / (now.at - was.at), 'f', 1);
+    };
+    const double program = now.byProgram - was.byProgram, around = now.around - was.around;
+    double load = 0;
+    getloadavg(&load, 1);
+    return QStringLiteral("load %1; of %2 processors the program took %3, what is around it %4, others %5")
+        .arg(load, 0, 'f', 1)
+        .arg(std::thread::hardware_concurrency())
+        .arg(share(program), share(around), share(now.byAll - was.byAll - program - around));
+}
+
+QString MachineLoad::sinceLastTime() {
+    const Used was = std::exchange(last_, look());
+    return describe(was, last_);
+}
+
+QString MachineLoad::sinceBegin() const {
+    return describe(first_, look());
+}
+
+QString MachineLoad::excuseAt(double time) const {
+    std::lock_guard lock(mutex_);
+    for (const HoldUp& each : holdUps_)
+        if (time > each.from - imprecision && time < each.to + imprecision) return each.reason;
+    return {};
+}
+
+void MachineLoad::note(const HoldUp& holdUp) {
+    std::lock_guard lock(mutex_);
+    holdUps_.push_back(holdUp);
+}
+
+void MachineLoad::watchOthers() {
+    for (Used was = first_; !isEnding_;) {
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+        const Used now = look();
+        const double others =
+            (now.byAll - was.byAll - (now.byProgram - was.byProgram) - (now.around - was.around)) / (now.at - was.at);
+        if (others > mostByOthers)
+            note({was.at, now.at, QStringLiteral("other programs took %1 processors").arg(others, 0, 'f', 1)});
+        was = now;
+    }
+}
+
+// With the highest priority, if that is allowed: then only a machine that stands still holds it up.
+void MachineLoad::watchProcessor(int number) {
+    cpu_set_t processor;
+    CPU_ZERO(&processor);
+    CPU_SET(number, &processor);
+    sched_setaffinity(0, sizeof processor, &processor);
+    const sched_param highest{.sched_priority = sched_get_priority_max(SCHED_FIFO)};
+    sched_setscheduler(0, SCHED_FIFO, &highest);
+    for (double was = hostSeconds(); !isEnding_;) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(4));
+        const double now = hostSeconds();
+        if (now - was > longestDelay)
+            note({was, now, QStringLiteral("the machine stood still for %1 ms").arg((now - was) * 1000, 0, 'f', 0)});
+        was = now;
+    }
+}
+
+} // namespace vela::testing

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <QString>
+#include <atomic>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+namespace vela::testing {
+
+// Who takes the machine's processors, so that one can tell a slow program from a busy machine.
+class MachineLoad {
+public:
+    // `program`: its process, which counts with all that it has started. So does this one, for what is around it.
+    explicit MachineLoad(qint64 program);
+    ~MachineLoad();
+
+    QString sinceLastTime();
+    QString sinceBegin() const;
+    // What else may have held up the program around that time of the host's clock; empty when nothing did.
+    QString excuseAt(double time) const;
+
+private:
+    struct Used {
+        double at, byProgram, around, byAll; // seconds
+    };
+    struct HoldUp {
+        double from, to;
+        QString reason;
+    };
+    Used look() const;
+    static QString describe(const Used& was, const Used& now);
+    void watchOthers();
+    void watchProcessor(int number);
+    void note(const HoldUp& holdUp);
+
+    const qint64 program_;
+    const Used first_;
+    Used last_;
+    std::atomic<bool> isEnding_ = false;
+    mutable std::mutex mutex_; // guards the next
+    std::vector<HoldUp> holdUps_;
+    std::vector<std::thread> threads_;
+};
+
+} // namespace vela::testing
