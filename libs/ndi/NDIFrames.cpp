@@ -104,26 +104,28 @@ SampleBufferRef sampleBufferFromNDIFrame(const NDIAudioFrame& frame) {
                                frame.sampleCount, std::move(planes), MediaTime(frame.timecode, NDITimescale));
 }
 
+// The runtime takes RGB, too, but its own way to video makes white yellowish, more so each time that a picture is
+// passed on. So only what may be transparent goes as BGRA.
 std::optional<NDIVideoFrame> ndiVideoFrameOf(const SampleBuffer& buffer) {
-    PixelBufferRef image = buffer.image;
-    if (image && !CVPixelFormatGetNDIPixelFormat(image->format())) image = PixelBuffer::bgra(image); // kept with it
-    const auto fourCC = image ? CVPixelFormatGetNDIPixelFormat(image->format()) : std::nullopt;
-    if (!fourCC) return std::nullopt;
+    const PixelBufferRef& given = buffer.image;
+    if (!given) return std::nullopt;
+    const bool hasAlpha =
+        !given->attachments.opaque && (given->format() == PixelFormat::BGRA || given->format() == PixelFormat::RGBA ||
+                                       given->format() == PixelFormat::ARGB);
+    const PixelBufferRef image = convertedPixels(given, hasAlpha ? PixelFormat::BGRA : PixelFormat::UYVY);
+    if (!image) return std::nullopt;
     const PixelBuffer& picture = *image;
     NDIVideoFrame frame{.width = picture.width(),
                         .height = picture.height(),
-                        .fourCC = *fourCC,
+                        .fourCC = *CVPixelFormatGetNDIPixelFormat(picture.format()),
                         .frameRateNumerator = buffer.duration().timescale,
                         .frameRateDenominator = int(buffer.duration().value),
                         .aspectRatio = float(picture.width()) / float(picture.height()),
                         .data = QByteArray::fromRawData(reinterpret_cast<const char*>(picture.bytes()),
                                                         qsizetype(picture.height()) * picture.bytesPerRow()),
-                        .lineStride = picture.bytesPerRow()};
-    if (fourCC != ndiFourCC("BGRA")) return frame;
-    if (picture.attachments.opaque) {
-        frame.fourCC = ndiFourCC("BGRX"); // it is half the work
-    } else if (!picture.attachments.straightAlpha) {
-        // Receivers multiply by alpha themselves.
+                        .lineStride = picture.bytesPerRow(),
+                        .memory = image};
+    if (hasAlpha) { // receivers multiply by it themselves
         const auto straight =
             std::make_shared<QImage>(PixelBuffer::image(image).convertToFormat(QImage::Format_ARGB32));
         frame.data =

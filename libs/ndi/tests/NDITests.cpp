@@ -33,7 +33,7 @@ struct Listener : NDIReceiveSourceVideoDelegate, NDIReceiveSourceAudioDelegate, 
 };
 
 SampleBufferRef picture(int number, QSize size = {6, 4}) {
-    const auto pixels = PixelBuffer::create(size, PixelFormat::BGRX);
+    const auto pixels = PixelBuffer::create(size, PixelFormat::UYVY);
     for (int y = 0; y < size.height(); ++y)
         for (int x = 0; x < 4 * size.width(); ++x) pixels->row(y)[x] = uint8_t(number + x + 31 * y);
     return SampleBuffer::video(pixels, {MediaTime(1, 30), MediaTime(number, 30)});
@@ -245,6 +245,23 @@ TEST(NDIFrames, NumbersThatDoNotFitTheDataDropTheFrame) {
         EXPECT_EQ(bool(sampleBufferFromNDIFrame(NDIAudioFrame{rate, channels, samples, 0, data, stride})),
                   bool(isTaken))
             << channels << ' ' << samples << ' ' << stride;
+}
+
+TEST(NDIFrames, ColoursStayWhenAPictureIsPassedOn) {
+    const uint8_t colours[][4] = {{255, 255, 255, 255}, {128, 64, 32, 255}, {60, 160, 20, 255}, {0, 0, 0, 255}};
+    for (const auto& colour : colours) {
+        const auto picture = PixelBuffer::create({1280, 2});
+        for (int x = 0; x < 2 * 1280; ++x) std::ranges::copy(colour, picture->row(x / 1280) + x % 1280 * 4);
+        picture->attachments.opaque = true;
+        PixelBufferRef passed = picture;
+        std::optional<PixelBufferPool> pool;
+        for (int time = 0; time < 5; ++time) {
+            const auto sent = ndiVideoFrameOf(*SampleBuffer::video(passed, {MediaTime(1, 30), MediaTime::zero()}));
+            ASSERT_EQ(sent->fourCC, ndiFourCC("UYVY")); // which the runtime leaves as it is
+            passed = PixelBuffer::bgra(sampleBufferFromNDIFrame(*sent, pool)->image);
+        }
+        for (int i = 0; i < 4; ++i) EXPECT_NEAR(passed->row(1)[i], colour[i], 2);
+    }
 }
 
 TEST(NDIFrames, ColoursTravelWithoutTheirAlpha) {

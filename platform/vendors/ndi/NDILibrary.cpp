@@ -69,7 +69,7 @@ static_assert(offsetof(VideoRecord, timecode) == 32 && offsetof(VideoRecord, met
 static_assert(offsetof(AudioRecord, channelStride) == 32 && sizeof(AudioRecord) == 56);
 static_assert(offsetof(ReceiverWishes, name) == 32 && offsetof(SenderWishes, isPacedByAudio) == 17);
 
-constexpr int32_t bgrxOrBGRA = 0, progressive = 1;
+constexpr int32_t uyvyOrBGRA = 1, progressive = 1; // the runtime's way from video to RGB changes white
 enum FrameType { NoFrame = 0, VideoFrame = 1, AudioFrame = 2, MetadataFrame = 3, ErrorFrame = 4, StatusChange = 100 };
 
 // ---- Its functions
@@ -396,7 +396,7 @@ std::unique_ptr<NDIRuntime::Receiver> NDILibrary::makeReceiver(const NDISourceRe
     if (!functions.recv_capture_v2 || !functions.recv_free_video_v2 || !functions.recv_free_audio_v2) return nullptr;
     // By its name the library would find a namesake too, when this one is gone.
     const Text name(source.address.isEmpty() ? source.name : QString()), address(source.address);
-    const ReceiverWishes wishes{{name, address}, bgrxOrBGRA, int32_t(bandwidth), false, nullptr};
+    const ReceiverWishes wishes{{name, address}, uyvyOrBGRA, int32_t(bandwidth), false, nullptr};
     void* receiver = functions.recv_create_v3(&wishes);
     return receiver ? std::make_unique<LibraryReceiver>(functions_, receiver) : nullptr;
 }
