@@ -9,6 +9,7 @@ namespace {
 constexpr double longestWait = 0.045; // s from the arrival of a frame; with more, live sound would come first
 constexpr double settling = 2;        // s in which a source that has just begun says nothing of its ways
 constexpr double longestStep = 1;     // s between two requests of one renderer
+constexpr double anotherClock = 0.05; // s by which times differ that are not of one renderer
 constexpr double following = 0.05;    // of each frame's distance from the middle between two requests
 
 } // namespace
@@ -111,8 +112,12 @@ void FrameSchedule::noteLateness(double late, double now) {
 
 FrameSchedule::Reader& FrameSchedule::readerAt(double time, double now) {
     std::erase_if(readers_, [&](const Reader& each) { return now - each.asked > longestStep; });
-    const auto isOfClock = [&](const Reader& each) { return std::abs(time - each.time) < longestStep; };
-    if (const auto known = std::ranges::find_if(readers_, isOfClock); known != readers_.end()) return *known;
+    const auto known =
+        std::ranges::min_element(readers_, {}, [&](auto& each) { return std::abs(now - time - each.clock.seconds); });
+    // A renderer may ask late, but its time doesn't turn back, nor get ahead of the host's.
+    if (known != readers_.end() && time > known->time - anotherClock && time < known->time + longestStep &&
+        now - time > known->clock.seconds - anotherClock)
+        return *known;
     Reader& reader = readers_.emplace_back(Reader{.time = time, .asked = now});
     reader.clock.follow(now - time);
     reader.offset = earliestOffset(reader);

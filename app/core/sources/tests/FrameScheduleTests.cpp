@@ -101,6 +101,21 @@ TEST(FrameSchedule, EachClockSeesAllPictures) {
     }
 }
 
+TEST(FrameSchedule, ClocksThatBeganSoonAfterEachOtherAreTwo) {
+    for (const double apart : {0.1, 0.5, 0.9}) {
+        FrameSchedule schedule;
+        int shown = 0;
+        for (int i = 60; i < 400; ++i) {
+            const double now = 10 + i / 60.0, time = i / 60.0;
+            schedule.add(numbered(i, 7000 + time), schedule.drawTicket(), true, now - 0.005);
+            if (i < 200) schedule.frameForTime(time + apart, now);
+            const int number = numberOf(schedule.frameForTime(time, now));
+            if (i > 70) EXPECT_EQ(number, shown + 1) << apart << ' ' << i;
+            shown = number;
+        }
+    }
+}
+
 TEST(FrameSchedule, GoesOnWhenStampsLeapOrStandStill) {
     FrameSchedule schedule;
     for (int i = 1; i < 700; ++i) {
