@@ -10,6 +10,7 @@
 #include "libs/foundation/Strings.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/object/UndoManager.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
 #include "platform/threads/ThreadChecks.h"
@@ -241,7 +242,13 @@ void HYVideoLayer::changeLiveSetting(const Setting& setting, bool doneSignal) {
                      "UndoActionVideoLayerToggleActiveState");
     else if (setting ? !isWaiting() : !liveSetting())
         return;
+    seenSetting_.show(setting.get(), !ChangesFromElsewhere::areHere());
     request(setting, doneSignal || liveState() != HYLiveState::Live);
+}
+
+void HYVideoLayer::followShow(const Setting& setting) {
+    seenSetting_.show(setting.get(), false);
+    changeLiveSetting(setting);
 }
 
 void HYVideoLayer::request(const Setting& setting, bool endsAtOnce) {
@@ -323,6 +330,7 @@ void HYVideoLayer::didTakeRequest() {
 void HYVideoLayer::turnOff() {
     Notices notices; // observers hear of it when the picture has followed
     takeOff(true, notices);
+    seenSetting_.show(requestedSetting().get(), false);
     if (const auto owner = stack()) owner->layerDidChangeLiveState();
     didTakeRequest();
 }
@@ -335,9 +343,10 @@ void HYVideoLayer::doneSignalReceived() {
     });
 }
 
-void HYVideoLayer::toggleActiveState() {
+void HYVideoLayer::toggleActiveState(double pressedAt) {
     requireMainThread();
-    changeLiveSetting(requestedSetting() ? nullptr : settingToTurnOn());
+    const bool isOn = requestedSetting() != nullptr, wasSeenOn = settingSeenByPress(pressedAt) != nullptr;
+    if (isOn == wasSeenOn) changeLiveSetting(isOn ? nullptr : settingToTurnOn());
 }
 
 void HYVideoLayer::layerWillBeRemoved() {
@@ -356,7 +365,7 @@ bool HYVideoLayer::performTriggerEvent(const HYTriggerEvent& event) {
     if (event.representedEvent()) return handleKeyEquivalent(event);
     const std::optional<bool> goesOn = showTriggerSwitches(triggerEvent(), event);
     if (!goesOn || (*goesOn && editSetting() == requestedSetting())) return false;
-    changeLiveSetting(*goesOn ? editSetting() : nullptr);
+    followShow(*goesOn ? editSetting() : nullptr);
     return true;
 }
 

@@ -2,6 +2,7 @@
 
 #include "app/base/uikit/concurrency/HYRecursiveLock.h"
 #include "app/base/uikit/values/HYAudioMeterValues.h"
+#include "app/base/uikit/values/SeenState.h"
 #include "app/core/interfaces/AudioLayer.h"
 #include "app/core/layers/HYVideoLayerSetting.h"
 #include "app/core/layers/RenderTimeRecord.h"
@@ -83,7 +84,13 @@ public:
     // The variant that goes on air when nobody names one: the edited one, or one that is still on its way out.
     Setting settingToTurnOn() const;
     void shutdownForced(bool forced) { changeLiveSetting(nullptr, forced); }
-    void toggleActiveState();
+    // For a moment of the show, as opposed to the user.
+    void followShow(const Setting& setting);
+    // The user has pressed a switch of the layer at that time, in the host's seconds: it goes on or off, whichever is
+    // the opposite of what they saw.
+    void toggleActiveState(double pressedAt = hostSeconds());
+    // For a press: the variant that they saw on air to stay. Only to be compared.
+    const HYVideoLayerSetting* settingSeenByPress(double pressedAt) { return seenSetting_.press(pressedAt); }
     // From the program thread, after a render: the composition has ended. Void if the layer goes on anew meanwhile.
     void doneSignalReceived();
     void layerWillBeRemoved();
@@ -190,6 +197,7 @@ private:
     };
     mutable BriefLock requestMutex_;
     std::optional<Request> request_;
+    SeenState<const HYVideoLayerSetting*> seenSetting_{nullptr}; // what was requested; the main thread's
     // Counts the variants that went on air, and names the one that was drawn last.
     std::atomic<unsigned> appearance_ = 0, renderedAppearance_ = 0;
     unsigned restoredAppearance_ = 0; // settled before anybody sees the layer

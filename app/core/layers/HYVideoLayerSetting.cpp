@@ -272,18 +272,22 @@ void HYVideoLayerSetting::setIsLiveSetting(bool isLive) {
         owner->changeLiveSetting(isLive ? refOf(this) : nullptr);
 }
 
-void HYVideoLayerSetting::toggleActiveState() {
-    setIsLiveSetting(!isRequested());
+void HYVideoLayerSetting::toggleActiveState(double pressedAt) {
+    const auto owner = layer();
+    if (owner && isRequested() == (owner->settingSeenByPress(pressedAt) == this)) setIsLiveSetting(!isRequested());
 }
 
 bool HYVideoLayerSetting::performTriggerEvent(const HYTriggerEvent& event) {
-    const std::optional<bool> goesOn =
-        event.isPressOf(triggerHotKey()) ? !isRequested() : showTriggerSwitches(triggerEvent(), event);
+    const bool isPressed = event.isPressOf(triggerHotKey());
+    const std::optional<bool> goesOn = isPressed ? !isRequested() : showTriggerSwitches(triggerEvent(), event);
     if (!goesOn) return false;
     velaLog(LogTriggers, 3,
             QStringLiteral("%1 is %2 %3")
                 .arg(event.debugDescription(), *goesOn ? "turning on" : "switching off", description()));
-    event.isPressOf(triggerHotKey()) ? toggleActiveState() : setIsLiveSetting(*goesOn);
+    if (isPressed)
+        toggleActiveState();
+    else if (const auto owner = layer(); owner && (*goesOn || isRequested()))
+        owner->followShow(*goesOn ? refOf(this) : nullptr);
     return true;
 }
 

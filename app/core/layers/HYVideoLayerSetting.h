@@ -3,6 +3,7 @@
 #include "app/base/keys/HYTriggerEvent.h"
 #include "app/core/rendering/compositions/HYProtocolRenderer.h"
 #include "app/core/show/Reach.h"
+#include "platform/threads/HostClock.h"
 
 namespace vela {
 
@@ -42,7 +43,7 @@ public:
     Computed<bool> isLiveSetting{this, "isLiveSetting", {"layer.liveSetting"}, [this] { return isLive(); }};
     Computed<bool> isEditSetting{this, "isEditSetting", {"layer.editSetting"}, [this] { return isEdited(); }};
     void setIsLiveSetting(bool isLive);
-    void toggleActiveState();
+    void toggleActiveState(double pressedAt = hostSeconds());      // as that of the layer
     Property<bool> isSettingPreviewed{this, "isSettingPreviewed"}; // set by the preview
 
     Property<NMHotkey> triggerHotKey{this, "triggerHotKey"}; // undoable; toggles the variant

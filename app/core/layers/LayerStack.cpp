@@ -318,8 +318,8 @@ LayerStack::Layer LayerStack::duplicateLayer() {
 
 void LayerStack::toggleLiveStateOfSelectedLayer() {
     requireMainThread();
-    if (const Layer layer = selectedLayer())
-        layer->changeLiveSetting(layer->editSetting() == layer->requestedSetting() ? nullptr : layer->editSetting());
+    const Layer layer = selectedLayer();
+    if (const auto edited = layer ? layer->editSetting() : nullptr) edited->toggleActiveState();
 }
 
 void LayerStack::selectAllActiveSettings() {

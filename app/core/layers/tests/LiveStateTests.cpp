@@ -187,6 +187,39 @@ TEST_F(LiveState, NoFrameShowsHalfAVariant) {
     EXPECT_EQ(mixed, 0);
 }
 
+TEST_F(LiveState, APressRightAfterSomebodyElsesChangeMeansWhatWasSeen) {
+    const Layer layer = addLayer();
+    stack.layersController->setSelectedObjects({layer});
+    layer->trigger = hotkey(Qt::Key_F5);
+    layer->editSetting()->triggerHotKey = hotkey(Qt::Key_F6);
+    const auto isOn = [&] { return layer->requestedSetting() != nullptr; };
+    const std::function<void()> ways[] = {
+        [&] { layer->toggleActiveState(); },
+        [&] { layer->editSetting()->toggleActiveState(); },
+        [&] { stack.toggleLiveStateOfSelectedLayer(); },
+        [&] { stack.performTriggerEvent(press(Qt::Key_F5)); },
+        [&] { stack.performTriggerEvent(press(Qt::Key_F6)); },
+    };
+    for (const auto& pressSwitch : ways)
+        for (const bool goesOn : {true, false}) {
+            SCOPED_TRACE(&pressSwitch - ways);
+            {
+                const ChangesFromElsewhere phone;
+                layer->changeLiveSetting(goesOn ? layer->editSetting() : nullptr);
+            }
+            pressSwitch();
+            EXPECT_EQ(isOn(), goesOn) << "both wanted the same";
+            pressSwitch();
+            EXPECT_EQ(isOn(), !goesOn) << "who presses again has looked";
+            ways[0]();
+            EXPECT_EQ(isOn(), goesOn) << "and knows what they have done, in whichever way";
+        }
+    layer->changeLiveSetting(layer->editSetting());
+    layer->doneSignalReceived();
+    layer->toggleActiveState();
+    EXPECT_FALSE(isOn()) << "it had just ended by itself";
+}
+
 TEST_F(LiveState, UndoPutsBackWhatWasOnAir) {
     const Layer layer = addLayer(2);
     layer->settings()[0]->toggleActiveState();

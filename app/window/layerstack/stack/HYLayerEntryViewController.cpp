@@ -116,8 +116,7 @@ void HYLayerEntryViewController::addHead() {
     layerLiveButton->setAccessibleDescription("This button will toggle the live state of the layer.");
     layerLiveButton->setContextMenuDelegate(refOf(this));
     QObject::connect(layerLiveButton, &Button::clicked, whileAlive(this, [](Self& row) {
-                         const bool isOn = row.layer->requestedSetting() != nullptr;
-                         if (row.layerLiveButton->isPressedForOn() != isOn) row.layer->toggleActiveState();
+                         row.layer->toggleActiveState(row.layerLiveButton->pressedAt());
                      }));
 }
 

@@ -55,10 +55,8 @@ void HYLayerSettingViewController::validateButtons() {
 }
 
 void HYLayerSettingViewController::smallLiveButtonAction() {
-    const auto layer = setting->layer();
-    if (!layer || liveView->isPressedForOn() == (layer->requestedSetting() == setting)) return;
     const bool selects = !setting->isLiveSetting() && !setting->isEditSetting();
-    setting->toggleActiveState();
+    setting->toggleActiveState(liveView->pressedAt());
     if (selects) wantsSelection_();
 }
 

@@ -17,7 +17,10 @@ QColor grey(float white) {
 
 LiveSwitch::LiveSwitch(const QString& title, const QString& action, QWidget* parent)
     : HYThemeButton(title, action, parent) {
-    connect(this, &QAbstractButton::pressed, this, [this] { pressedState_ = state_.press(); });
+    connect(this, &QAbstractButton::pressed, this, [this] {
+        pressedAt_ = hostSeconds();
+        pressedState_ = state_.press(pressedAt_);
+    });
 }
 
 void LiveSwitch::setLiveState(int liveState) {

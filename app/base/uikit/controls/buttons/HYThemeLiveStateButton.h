@@ -16,10 +16,13 @@ public:
     // While it is clicked: the state that this is about, and whether it asks for "on". What goes off is to come back.
     int pressedState() const { return pressedState_; }
     bool isPressedForOn() const;
+    // When that click began, in the host's seconds: for what knows by itself which state was seen.
+    double pressedAt() const { return pressedAt_; }
 
 private:
-    SeenState state_;
+    SeenState<int> state_;
     int pressedState_ = 0;
+    double pressedAt_ = 0;
 };
 
 // A button whose title shows a live state.
