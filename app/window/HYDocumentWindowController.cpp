@@ -121,9 +121,10 @@ void HYDocumentWindowController::addToolbarActions() {
               [](const ActionSender& sender) { Actions::send("showMultiviewPanel:", sender); });
     addAction("startShowButtonClicked:", [this](const ActionSender& sender) {
         layerColumn->layerStackViewController->makeFirstResponder(); // so that a value that is half typed counts
-        // The show may have begun or ended by itself meanwhile.
+        // It may have begun or ended by itself meanwhile. "Stop Show" also calls off a countdown.
         const auto* button = sender.as<LiveSwitch>();
-        if (!button || button->pressedState() == button->liveState()) Actions::send("startOrStopShow:", sender);
+        if (button && button->pressedState() == button->liveState())
+            Actions::send(button->liveState() ? "stopShow:" : "startShow:", sender);
     });
     addAction("newsButtonClicked:", [](const ActionSender& sender) { Actions::send("showNewsFeed:", sender); });
 }

@@ -195,6 +195,18 @@ TEST_F(Columns, TheStatusHasTheTitleOrTheClock) {
     EXPECT_TRUE(spinUntil([&] { return find("showNameView")->isVisible(); }));
 }
 
+TEST_F(Columns, StopShowCallsOffACountdown) {
+    show = blank();
+    show->showController->showSettings->startOffset = 60;
+    auto* button = find<Button>("startShowButtonClicked:");
+    for (const auto& [title, state] :
+         {std::pair("Stop Show", HYLiveState::Preview), {"Start Show", HYLiveState::Off}}) {
+        button->click();
+        EXPECT_EQ(show->showController->showState(), state);
+        EXPECT_TRUE(spinUntil([&] { return button->title() == title; }));
+    }
+}
+
 TEST_F(Columns, TheScheduleHoldsItsOffsets) {
     show = blank();
     const auto settings = show->showController->showSettings;
