@@ -22,7 +22,18 @@ namespace vela {
 
 namespace {
 
-QString addressOfDefaultRoute() {
+QStringList ownAddresses() {
+    QStringList found;
+    for (const NetworkInterface& each : networkInterfaces())
+        for (const auto& address : each.addresses)
+            if (each.isUp && (each.kind == NetworkInterface::Wifi || each.kind == NetworkInterface::Ethernet) &&
+                !address.isIPv6)
+                found.append(address.text);
+    return found;
+}
+
+// On the way to the internet, or without one, as behind a hotspot of this computer, in its first network.
+QString addressForPhones() {
     const QList<NetworkInterface> interfaces = networkInterfaces();
     for (const QString& name : defaultRouteInterfaces()) {
         const auto found = std::ranges::find(interfaces, name, &NetworkInterface::name);
@@ -30,7 +41,7 @@ QString addressOfDefaultRoute() {
         for (const auto& address : found->addresses)
             if (!address.isIPv6) return address.text;
     }
-    return QStringLiteral("127.0.0.1");
+    return ownAddresses().value(0, QStringLiteral("127.0.0.1"));
 }
 
 HttpServerAnswer refusal(int status) {
@@ -135,17 +146,15 @@ void HYHTTPServer::passwordDidChange() const {
 }
 
 void HYHTTPServer::updateBaseIP() {
-    if (const QString address = addressOfDefaultRoute(); address != baseIP()) baseIP = address;
+    if (const QString address = addressForPhones(); address != baseIP()) baseIP = address;
 }
 
 QStringList HYHTTPServer::otherAddresses() const {
     QStringList found;
-    for (const NetworkInterface& each : networkInterfaces())
-        for (const auto& address : each.addresses)
-            if (each.isUp && (each.kind == NetworkInterface::Wifi || each.kind == NetworkInterface::Ethernet) &&
-                !address.isIPv6 && address.text != baseIP())
-                found.append(QStringLiteral("http://%1:%2").arg(address.text).arg(server_->port()));
-    return server_->port() == 0 ? QStringList() : found;
+    for (const QString& address : ownAddresses())
+        if (server_->port() && address != baseIP())
+            found.append(QStringLiteral("http://%1:%2").arg(address).arg(server_->port()));
+    return found;
 }
 
 QUrl HYHTTPServer::baseURLUsingIPAddress(bool usingIPAddress) const {
