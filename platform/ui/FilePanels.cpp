@@ -24,6 +24,7 @@
 #include <QPushButton>
 #include <QStandardPaths>
 #include <QTreeView>
+#include <QWindow>
 #include <algorithm>
 #include <climits>
 
@@ -189,12 +190,20 @@ private:
         Alert(QStringLiteral("\"%1\" already exists. Do you want to replace it?").arg(QFileInfo(path).fileName()),
               "Replacing it will overwrite its current contents.", {"Cancel", "Replace"})
             .beginSheet(this, [panel = QPointer(this), path](int answer, bool) {
-                if (answer != Alert::SecondButton) return;
-                // When both close at once, window managers give the keyboard to another show.
-                Queue::main().after(Seconds(0.2), [=] {
-                    if (panel) panel->choose({path});
-                });
+                if (panel && answer == Alert::SecondButton) panel->chooseWithKeyboard(path);
             });
+    }
+    // When a question and its panel close at once, window managers give the keyboard to another show. So it comes back
+    // here first. It never does where nobody manages windows, or when the user has gone on to another one.
+    void chooseWithKeyboard(const QString& path) {
+        const auto finish = [panel = QPointer(this), path] {
+            if (panel && panel->isVisible()) panel->choose({path});
+        };
+        if (qApp->focusWindow() == windowHandle()) return finish();
+        connect(qApp, &QGuiApplication::focusWindowChanged, this, [=, this](const QWindow* focused) {
+            if (focused && focused == windowHandle()) finish();
+        });
+        Queue::main().after(Seconds(1), finish);
     }
     void tell(const QString& message, const QString& advice) {
         Alert(message, advice).beginSheet(this, [](int, bool) {});
