@@ -34,7 +34,7 @@ private:
 HYPreviewPanel::HYPreviewPanel(const Ref<Show>& show, QWidget* contentView) : show_(show), contentView_(contentView) {}
 
 void HYPreviewPanel::setup() {
-    HYEventHandlingWindow::setup();
+    WindowController::setup();
     const auto checkedWhen = [this](bool (HYPreviewPanel::*isOn)()) {
         return [this, isOn](MenuItem& item) {
             item.setState((this->*isOn)());
@@ -51,7 +51,7 @@ void HYPreviewPanel::setup() {
 }
 
 QWidget* HYPreviewPanel::loadWindow() {
-    QWidget* window = HYEventHandlingWindow::loadWindow();
+    QWidget* window = WindowController::loadWindow();
     auto* layout = new QVBoxLayout(window);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(contentView_);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/base/uikit/controls/windows/HYEventHandlingWindow.h"
+#include "platform/ui/WindowController.h"
 
 namespace vela {
 
@@ -11,7 +11,7 @@ class Show;
 
 // A window of its own for a picture of a show. Its menu, at a right click or from the button in its corner, scales it,
 // floats it above other windows and takes its title bar away.
-class HYPreviewPanel : public HYEventHandlingWindow {
+class HYPreviewPanel : public WindowController {
 public:
     enum Scale { HalfSize = 0, ActualSize = 1, DoubleSize = 2, FitScreen = 3 }; // the tags of the menu's items
 
