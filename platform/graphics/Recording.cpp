@@ -85,6 +85,16 @@ PixelBufferRef blankFor(const std::shared_ptr<PixelBuffer>& target) {
 
 } // namespace
 
+// What was drawn last with one mark, and what came of it.
+struct LatestDrawing {
+    std::vector<std::unique_ptr<Drawing>> drawings;
+    std::weak_ptr<const PixelBuffer> picture;
+};
+
+QVariant makeSpareMark() {
+    return QVariant::fromValue(std::make_shared<LatestDrawing>());
+}
+
 // A megabyte together with one picture above: what the near caches hold.
 int Recording::bandPixels = 1920 * 32;
 
@@ -124,18 +134,15 @@ void Recording::append(Recording&& other) {
 }
 
 PixelBufferRef Recording::draw(const QRect& area, std::shared_ptr<PixelBuffer> target) {
-    if (!target || !target->attachments.others.remove(SpareBufferAttachment)) return carryOut(area, target, !target);
-    // An engine has a thread of its own, so this is its frame before.
-    thread_local struct {
-        QSize size;
-        std::vector<std::unique_ptr<Drawing>> drawings;
-        std::weak_ptr<const PixelBuffer> picture;
-    } latest;
+    const QVariant mark = target ? target->attachments.others.take(SpareBufferAttachment) : QVariant();
+    const auto latest = mark.value<std::shared_ptr<LatestDrawing>>();
+    if (!latest) return carryOut(area, target, !target);
     const auto isLike = [](auto& a, auto& b) { return a->isLike(*b); };
-    const PixelBufferRef before = latest.size == area.size() ? latest.picture.lock() : nullptr;
-    if (before && std::ranges::equal(drawings_, latest.drawings, isLike)) return before;
+    const PixelBufferRef before = latest->picture.lock();
+    if (before && before->size() == area.size() && std::ranges::equal(drawings_, latest->drawings, isLike))
+        return before;
     const PixelBufferRef picture = carryOut(area, target, true);
-    latest = {area.size(), std::move(drawings_), picture};
+    *latest = {std::move(drawings_), picture};
     return picture;
 }
 

@@ -17,6 +17,7 @@ void HYSharedTextureHelper::setup(QSize size, bool globalSurface) {
     if (!pool_ || pool_->size() != size || isGlobal_ != globalSurface) {
         pool_ = std::make_unique<PixelBufferPool>(size, PixelFormat::BGRA, leastBuffers, globalSurface);
         isGlobal_ = globalSurface;
+        spareMark_ = makeSpareMark();
     }
     beginPicture();
 }
@@ -27,7 +28,7 @@ QSize HYSharedTextureHelper::currentSize() const {
 
 Canvas& HYSharedTextureHelper::beginPicture() {
     auto target = pool_->take();
-    if (target) target->attachments.others.insert(SpareBufferAttachment, true);
+    if (target) target->attachments.others.insert(SpareBufferAttachment, spareMark_);
     canvas_ = std::make_unique<Canvas>(std::move(target));
     return *canvas_;
 }

@@ -36,6 +36,7 @@ public:
 private:
     std::unique_ptr<PixelBufferPool> pool_;
     std::unique_ptr<Canvas> canvas_;
+    QVariant spareMark_; // keeps what was drawn last, in this size
     bool isGlobal_ = false;
 };
 

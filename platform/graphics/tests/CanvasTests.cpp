@@ -167,9 +167,10 @@ TEST(Canvas, DrawsWhatHasNoAlphaAsOpaque) {
     EXPECT_EQ(difference(Image(bare).pixels(), opaque), 0);
 }
 
-PixelBufferRef drawnOnSpare(QSize size, const std::function<void(Canvas&)>& draw) {
+PixelBufferRef drawnOnSpare(QSize size, const std::function<void(Canvas&)>& draw,
+                            const QVariant& mark = makeSpareMark()) {
     auto target = PixelBuffer::create(size);
-    target->attachments.others.insert(SpareBufferAttachment, true);
+    target->attachments.others.insert(SpareBufferAttachment, mark);
     Canvas canvas(std::move(target));
     draw(canvas);
     return canvas.finish();
@@ -250,11 +251,12 @@ TEST(Canvas, IsDrawnAgainWhenThereWasNoMemory) {
     const auto budget = std::make_shared<PictureBudget>();
     const PictureBudget::Scope scope(budget);
     const Image blurred = Image(sample({40, 30})).filtered(filters::gaussianBlur(3));
-    const auto show = [&] {
-        return drawnOnSpare({320, 180}, [&](Canvas& canvas) {
+    const auto show = [&, mark = makeSpareMark()] {
+        const auto draw = [&](Canvas& canvas) {
             canvas.fill(QRectF(0, 0, 99, 50), Qt::red);
             canvas.drawImage(blurred, QRectF(100, 60, 80, 60));
-        });
+        };
+        return drawnOnSpare({320, 180}, draw, mark);
     };
     auto others = std::make_unique<PictureBudget::Charge>(QSize(32768, 32768));
     const PixelBufferRef without = show();
@@ -271,15 +273,23 @@ TEST(Canvas, IsNotDrawnAgainWhileNothingChanges) {
         QString title = "Title";
         int count = 1;
     };
-    const auto show = [](const Look& look) {
-        return drawnOnSpare({320, 180}, [&](Canvas& canvas) {
+    const auto draw = [](const Look& look, const QVariant& mark) {
+        const auto drawing = [&](Canvas& canvas) {
             canvas.fill(QRectF(0, 0, 99, 50), look.color);
             for (int i = 0; i < look.count; ++i)
                 canvas.drawImage(look.picture, QRectF(look.x + 60 * i, 10, 80, 60), {.opacity = look.opacity});
             canvas.drawText({.string = look.title}, {10, 100, 200, 40});
-        });
+        };
+        return drawnOnSpare({320, 180}, drawing, mark);
     };
-    const Look first{logo};
+    const Look first{logo}, beside{other};
+    const QVariant mark = makeSpareMark(), markBeside = makeSpareMark();
+    const PixelBufferRef shownBeside = draw(beside, markBeside);
+    const auto show = [&](const Look& look) {
+        const PixelBufferRef picture = draw(look, mark);
+        EXPECT_EQ(draw(beside, markBeside), shownBeside); // whoever else draws on this thread
+        return picture;
+    };
     PixelBufferRef shown = show(first);
     EXPECT_EQ(show(first), shown);
     for (const Look& next : {Look{other}, Look{logo, 0.25}, Look{logo, 0, 0.5}, Look{logo, 0, 1, Qt::blue},
