@@ -27,6 +27,13 @@ bool EncodingWriter::setEncoderBitRate(int64_t bitsPerSecond) {
     return videoEncoder_ && videoEncoder_->setAverageBitRate(bitsPerSecond);
 }
 
+void EncodingWriter::reserveMemory(int64_t bytes, int most) {
+    const auto& format = videoFormatDescription();
+    if (!format) return;
+    const int64_t ofPicture = 4 * format->dimensions.width() * int64_t(format->dimensions.height());
+    setReserve(int(std::min<int64_t>(most, bytes / ofPicture)));
+}
+
 void EncodingWriter::open(CompletionHandler opened) {
     if (auto made = makeEncoders(); !made) return opened(made);
     openOutput(std::move(opened));

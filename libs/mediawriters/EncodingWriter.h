@@ -29,6 +29,8 @@ protected:
     std::shared_ptr<const FormatDescription> codedAudioFormat() const;
     // To be called from any thread, while running.
     bool setEncoderBitRate(int64_t bitsPerSecond);
+    // Lets pictures wait without anybody noticing: `most`, or as many as fit into the memory.
+    void reserveMemory(int64_t bytes, int most);
     void requestKeyFrame() { wantsKeyFrame_ = true; }
 
 private:

@@ -21,6 +21,8 @@ void checkForStreams() {
     using Kind = std::tuple<QSize, int64_t, int64_t, double, double, QString>;
     static std::vector<Kind> checked;
     static std::atomic<bool> isChecking = false; // one at a time: a show may be on air before the next begins
+    // Never started: it takes the settings of one stream after the other.
+    static const auto writer = NMMORTMPWriter::create(QUrl(QStringLiteral("rtmp://localhost/none/none"))).value();
     const auto& controller = HYDocumentController::sharedDocumentController();
     if (isChecking || isHardwareEncoderDisabled() || !controller.isOffAir()) return;
     for (const auto& document : controller.documents()) {
@@ -28,17 +30,14 @@ void checkForStreams() {
             const auto stream = std::dynamic_pointer_cast<HYStreamWriterOutputDestination>(output);
             const auto service = stream ? stream->streamSettings()->selectedStreamingService() : nullptr;
             if (!service) continue;
-            const auto writer = NMMORTMPWriter::create(QUrl(QStringLiteral("rtmp://localhost/none/none")));
-            if (!writer) return;
-            service->streamAdvancedSettings()->videoDataSettings()->configureWriter(**writer);
-            const VideoEncoderSettings& video = (*writer)->videoEncoderSettings();
-            const Kind kind((*writer)->videoFormatDescription()->dimensions, video.averageBitRate,
-                            video.constantBitRate, video.maxKeyFrameIntervalDuration, video.expectedFrameRate,
-                            video.profileLevel);
+            service->streamAdvancedSettings()->videoDataSettings()->configureWriter(*writer);
+            const VideoEncoderSettings& video = writer->videoEncoderSettings();
+            const Kind kind(writer->videoFormatDescription()->dimensions, video.averageBitRate, video.constantBitRate,
+                            video.maxKeyFrameIntervalDuration, video.expectedFrameRate, video.profileLevel);
             if (std::ranges::find(checked, kind) != checked.end()) continue;
             checked.push_back(kind);
             isChecking = true;
-            return queue.async([writer = *writer] {
+            return queue.async([] {
                 writer->checkHardwareEncoder();
                 isChecking = false;
             });

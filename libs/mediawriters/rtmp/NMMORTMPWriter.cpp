@@ -73,9 +73,7 @@ void NMMORTMPWriter::openOutput(CompletionHandler opened) {
         return opened(rtmpError(RtmpFailure::Unsupported,
                                 QStringLiteral("An RTMP stream carries only H.264 pictures and AAC sound")));
     }
-    if (video && statistics_.encoderHardwareAccelerated())
-        setReserve(int(std::min<int64_t>(
-            30, reserveBytes / (4 * video->dimensions.width() * int64_t(video->dimensions.height())))));
+    if (statistics_.encoderHardwareAccelerated()) reserveMemory(reserveBytes, 30);
     if (audio) lead_ = MediaTime(audio->audio.framesPerPacket, int32_t(audio->audio.sampleRate));
     const int64_t rate = requestedRate(*this);
     const int64_t soundRate = audioEncoderSettings().bitRate > 0 ? audioEncoderSettings().bitRate : usualSoundRate;
