@@ -75,6 +75,25 @@ TEST(V4L2Unpacker, SkipsPaddingAndRefusesShortPictures) {
     }
 }
 
+TEST(V4L2Unpacker, ReadsWhatOnlySomeGrabbersSend) {
+    const struct {
+        uint32_t format;
+        std::vector<uint8_t> bytes; // a line with one pixel, padding, and another line
+        QColor expected;
+    } cases[] = {{V4L2_PIX_FMT_BGR24, {0, 0, 0, 0, 10, 20, 30}, {30, 20, 10}},
+                 {V4L2_PIX_FMT_RGB24, {0, 0, 0, 0, 10, 20, 30}, {10, 20, 30}},
+                 {V4L2_PIX_FMT_XBGR32, {0, 0, 0, 0, 10, 20, 30, 0}, {30, 20, 10}},
+                 {V4L2_PIX_FMT_RGB565, {0, 0, 0, 0, 0, 0xf8}, {255, 0, 0}},
+                 {V4L2_PIX_FMT_GREY, {0, 0, 0, 0, 50}, {50, 50, 50}}};
+    for (auto& [format, bytes, expected] : cases) {
+        V4L2Unpacker unpacker({1, 2, format, V4L2_FIELD_NONE, 4});
+        const auto picture = unpacker.unpack(bytes);
+        ASSERT_TRUE(picture);
+        EXPECT_EQ(PixelBuffer::image(picture).pixelColor(0, 1), expected);
+        EXPECT_FALSE(unpacker.unpack({bytes.data(), bytes.size() - 1}));
+    }
+}
+
 TEST(V4L2Unpacker, BringsPackedPicturesToTheRangeOfVideo) {
     v4l2_pix_format format{2, 1, V4L2_PIX_FMT_UYVY, V4L2_FIELD_NONE, 4};
     format.quantization = V4L2_QUANTIZATION_FULL_RANGE;

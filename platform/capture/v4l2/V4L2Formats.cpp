@@ -75,7 +75,25 @@ uint32_t subtypeOfDriverFormat(uint32_t pixelFormat) {
     case V4L2_PIX_FMT_JPEG:
         return CameraFormat::MotionJPEG;
     default:
-        return 0;
+        return imageFormatOfDriverFormat(pixelFormat) != QImage::Format_Invalid ? pixelFormat : 0;
+    }
+}
+
+QImage::Format imageFormatOfDriverFormat(uint32_t pixelFormat) {
+    switch (pixelFormat) {
+    case V4L2_PIX_FMT_BGR24:
+        return QImage::Format_BGR888;
+    case V4L2_PIX_FMT_RGB24:
+        return QImage::Format_RGB888;
+    case V4L2_PIX_FMT_BGR32:
+    case V4L2_PIX_FMT_XBGR32:
+        return QImage::Format_RGB32;
+    case V4L2_PIX_FMT_RGB565:
+        return QImage::Format_RGB16;
+    case V4L2_PIX_FMT_GREY:
+        return QImage::Format_Grayscale8;
+    default:
+        return QImage::Format_Invalid;
     }
 }
 
@@ -88,10 +106,13 @@ uint32_t driverFormatOfSubtype(const DriverCall& driver, uint32_t subtype) {
 QList<CameraFormat> readFormats(const DriverCall& driver) {
     const auto current = readCurrent(driver);
     const int fieldCount = V4L2_FIELD_HAS_BOTH(current.field) ? 2 : 1;
+    QList<uint32_t> readable = readPixelFormats(driver);
+    readable.removeIf([](uint32_t pixelFormat) { return !subtypeOfDriverFormat(pixelFormat); });
+    const auto isRare = [](uint32_t format) { return imageFormatOfDriverFormat(format) != QImage::Format_Invalid; };
+    if (!std::ranges::all_of(readable, isRare)) readable.removeIf(isRare);
     QList<CameraFormat> formats;
-    for (uint32_t pixelFormat : readPixelFormats(driver)) {
+    for (uint32_t pixelFormat : std::as_const(readable)) {
         const uint32_t subtype = subtypeOfDriverFormat(pixelFormat);
-        if (!subtype) continue;
         for (QSize size : readSizes(driver, pixelFormat, {int(current.width), int(current.height)})) {
             const CameraFormat format{size, subtype, fieldCount, readRates(driver, pixelFormat, size)};
             if (!size.isEmpty() && !formats.contains(format)) formats += format;

@@ -48,6 +48,7 @@ V4L2Unpacker::~V4L2Unpacker() = default;
 PixelBufferRef V4L2Unpacker::unpack(std::span<const uint8_t> bytes) {
     if (!subtype_ || bytes.empty()) return nullptr;
     if (subtype_ == CameraFormat::MotionJPEG) return decode(bytes);
+    if (imageFormatOfDriverFormat(subtype_) != QImage::Format_Invalid) return convert(bytes);
     const bool isPacked = subtype_ == CameraFormat::YUYV || subtype_ == CameraFormat::UYVY;
     const auto planar =
         format_.quantization == V4L2_QUANTIZATION_FULL_RANGE ? PixelFormat::NV12FullRange : PixelFormat::NV12;
@@ -67,6 +68,19 @@ PixelBufferRef V4L2Unpacker::decode(std::span<const uint8_t> bytes) {
     if (std::string_view(data.data(), bytes.size()).rfind("\xff\xd9") == std::string_view::npos) return nullptr;
     const auto pictures = decoder_->decode(SampleBuffer::coded(jpegFormat, data, {{}, MediaTime::zero()}, true));
     return pictures && !pictures->empty() ? pictures->back()->image : nullptr;
+}
+
+PixelBufferRef V4L2Unpacker::convert(std::span<const uint8_t> bytes) const {
+    const QImage::Format format = imageFormatOfDriverFormat(subtype_);
+    const size_t length = size_t(format_.width) * QImage::toPixelFormat(format).bitsPerPixel() / 8;
+    const size_t stride = std::max<size_t>(format_.bytesperline, length);
+    if (bytes.size() < stride * (format_.height - 1) + length) return nullptr;
+    const QImage image(bytes.data(), int(format_.width), int(format_.height), qsizetype(stride), format);
+    const auto picture = PixelBuffer::fromImage(image.convertToFormat(QImage::Format_ARGB32_Premultiplied));
+    if (!picture) return nullptr;
+    picture->attachments.opaque = true;
+    picture->attachments.fieldCount = V4L2_FIELD_HAS_BOTH(format_.field) ? 2 : 1;
+    return picture;
 }
 
 bool V4L2Unpacker::copyPacked(std::span<const uint8_t> bytes, PixelBuffer& picture) const {

@@ -20,6 +20,7 @@ public:
 
 private:
     PixelBufferRef decode(std::span<const uint8_t> bytes);
+    PixelBufferRef convert(std::span<const uint8_t> bytes) const;
     bool copyPacked(std::span<const uint8_t> bytes, PixelBuffer& picture) const;
     bool copyPlanar(std::span<const uint8_t> bytes, PixelBuffer& picture) const;
 
