@@ -49,9 +49,7 @@ QUrl MovieFileWriter::URL() const {
 
 void MovieFileWriter::openOutput(CompletionHandler opened) {
     // Nobody waits for a recording, so a machine that is busy for a moment costs no picture.
-    if (const auto& format = videoFormatDescription())
-        setReserve(int(std::min<int64_t>(
-            60, reserveBytes() / (4 * format->dimensions.width() * int64_t(format->dimensions.height())))));
+    reserveMemory(reserveBytes(), 60);
     onOutput([opened = std::move(opened)](MovieFileWriter& self) {
         auto begun = self.begin();
         if (!begun) self.movie_.reset();
@@ -130,6 +128,7 @@ void MovieFileWriter::append(const SampleBufferRef& coded) {
 void MovieFileWriter::checkPlace() {
     if (Clock::now() - checkedPlace_ < betweenLooks) return;
     checkedPlace_ = Clock::now();
+    if (!movie_->isDiskThere()) return endWithError(diskError(ENODEV, url_.toLocalFile()));
     const QString path = url_.toLocalFile(), now = movie_->path();
     if (now == path || URL() != url_) return;
     const QFileInfo file(path);

@@ -28,6 +28,7 @@ QString textFor(int reason) {
     case ENXIO:
     case ENODEV:
     case ENOTCONN:
+    case ECONNABORTED:
     case ESTALE:
     case ETIMEDOUT:
         return QStringLiteral("The disk of the folder \"%1\" does not answer any more. Is it still connected?");

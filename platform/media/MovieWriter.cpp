@@ -1,5 +1,6 @@
 #include "platform/media/MovieWriter.h"
 
+#include "platform/data/OpenFilePath.h"
 #include "platform/media/Codecs.h"
 #include "platform/media/DiskError.h"
 #include "platform/media/Libav.h"
@@ -328,6 +329,7 @@ QString MovieWriter::path() const {
     struct stat open, named;
     if (::fstat(file.handle(), &open) != 0) return {};
     if (!S_ISREG(open.st_mode)) return file.fileName(); // nobody moves a device
+    if (!isDiskThere()) return file.fileName();
     if (open.st_nlink == 0) return {};
     if (::stat(QFile::encodeName(file.fileName()).constData(), &named) == 0 && named.st_ino == open.st_ino &&
         named.st_dev == open.st_dev)
@@ -335,6 +337,10 @@ QString MovieWriter::path() const {
     const QString now = QFile::symLinkTarget(QStringLiteral("/proc/self/fd/%1").arg(file.handle()));
     // The drivers of some disks keep a deleted file under a hidden name, and its count of names as it was.
     return now.endsWith(QLatin1String(" (deleted)")) && !QFile::exists(now) ? QString() : now;
+}
+
+bool MovieWriter::isDiskThere() const {
+    return isDiskOfOpenFileThere(state_->file.handle());
 }
 
 int MovieWriter::openAgain() const {

@@ -34,6 +34,8 @@ public:
     int64_t bytesWritten() const;
     // Where the file lies now, for somebody may have moved it; empty once it was deleted.
     QString path() const;
+    // False once its disk was pulled out, which writes may not notice for long.
+    bool isDiskThere() const;
     // Opens a second descriptor of the file, for the caller to close. Below 0 when there is none.
     int openAgain() const;
 

@@ -1,31 +1,23 @@
 #include "app/core/document/OpenPackage.h"
 
+#include "platform/data/OpenFilePath.h"
+
 #include <QFile>
-#include <climits>
 #include <fcntl.h>
-#include <unistd.h>
 
 namespace vela {
 
 OpenPackage::OpenPackage(const ShowPackage& package)
     : folder_(::open(QFile::encodeName(package.path()).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC)),
       givenPath_(package.path()),
-      lastPath_(path()) {}
-
-QString OpenPackage::path() const {
-    char path[PATH_MAX];
-    const QByteArray link = "/proc/self/fd/" + QByteArray::number(int(folder_));
-    const ssize_t length = folder_ < 0 ? -1 : ::readlink(link.constData(), path, sizeof path);
-    const QString answer = length > 0 ? QFile::decodeName(QByteArray(path, length)) : QString();
-    return answer.endsWith(QStringLiteral(" (deleted)")) ? QString() : answer;
-}
+      lastPath_(openFilePath(folder_)) {}
 
 bool OpenPackage::isAt(const QString& place) const {
-    return place == givenPath_ && !lastPath_.isEmpty() && path() == lastPath_;
+    return place == givenPath_ && !lastPath_.isEmpty() && openFilePath(folder_) == lastPath_;
 }
 
 QString OpenPackage::movedTo() {
-    const QString now = path();
+    const QString now = openFilePath(folder_);
     if (now.isEmpty() || now == lastPath_) return {};
     return givenPath_ = lastPath_ = now;
 }

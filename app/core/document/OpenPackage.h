@@ -17,8 +17,6 @@ public:
     QString movedTo();
 
 private:
-    QString path() const; // where it lies now; empty when it was deleted
-
     const FileDescriptor folder_;
     QString givenPath_, lastPath_; // the first may lead there by links
 };

@@ -21,7 +21,7 @@ constexpr Seconds volumeCheckInterval(5);
 int64_t bytesAvailableIn(const QString& folder) {
     if (!QFileInfo(folder).isDir()) return -1;
     const auto volume = volumeOf(folder);
-    return volume ? std::min(volume->availableBytes, volume->largestFile.value_or(volume->availableBytes)) : -1;
+    return volume ? volume->availableBytes : -1;
 }
 
 // 0 when files can be begun in it.

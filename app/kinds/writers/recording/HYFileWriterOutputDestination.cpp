@@ -8,11 +8,13 @@
 #include "app/kinds/writers/recording/HYRecordingManager.h"
 #include "libs/foundation/Paths.h"
 #include "libs/mediawriters/MovieFileWriter.h"
+#include "platform/data/Files.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/HostClock.h"
 #include "platform/ui/Actions.h"
 
+#include <QDir>
 #include <cerrno>
 
 namespace vela {
@@ -23,6 +25,11 @@ using OutputError = HYOutputDestinationError;
 
 constexpr int attemptsAtAFreeName = 100;
 const QString roomOnDisk = QStringLiteral("room on the disk"); // a subject of issues
+
+bool isDiskGone(const Error& reason) {
+    constexpr int numbers[] = {EIO, ENXIO, ENODEV, ENOTCONN, ECONNABORTED, ESTALE, ETIMEDOUT};
+    return std::ranges::any_of(numbers, [&](int number) { return reason.is(PosixErrorDomain, number); });
+}
 
 const bool added = addOutputKind<HYFileWriterOutputDestination>(
     {.representedType = "HYFileWriterOutputDestination",
@@ -56,6 +63,7 @@ void HYFileWriterOutputDestination::willLeaveShow() {
 
 void HYFileWriterOutputDestination::start() {
     if (isActive()) return didStart(OutputError::errorWithCode(OutputError::AlreadyActive));
+    otherFolder_.clear();
     const double delay = UserDefaults::standard().doubleValue("MovieRecordingDelay");
     if (!(delay > 0.001)) return startNow();
     delayedStart_ = Timer::once(Queue::main(), Seconds(delay), [weak = weakOf(this)] {
@@ -65,7 +73,7 @@ void HYFileWriterOutputDestination::start() {
 
 void HYFileWriterOutputDestination::startNow(int attempt) {
     delayedStart_.reset();
-    if (!mayStart([this, attempt] { startNow(attempt); })) return;
+    if (otherFolder_.isEmpty() && !mayStart([this, attempt] { startNow(attempt); })) return;
     startRun([this] { return makeDispatcher(); },
              [this, attempt](const Result<void>& result) {
                  const Error& error = result.error();
@@ -82,6 +90,7 @@ void HYFileWriterOutputDestination::startNow(int attempt) {
 Result<Ref<NMMOWriter>> HYFileWriterOutputDestination::recordWriter() const {
     const auto own = recordSettings();
     QString path = own->resolvedPath();
+    if (!otherFolder_.isEmpty()) path = otherFolder_ + path.sliced(QDir(own->folder()).absolutePath().size());
     // Of "Take 0.4" the end is no extension, and other kinds of movies are not written.
     if (!QStringList{"mov", "mp4", "m4v", "m4a"}.contains(pathExtension(path).toLower())) path += ".mov";
     const QUrl wanted = QUrl::fromLocalFile(path); // never overwritten, so it may be tried unseen
@@ -146,12 +155,22 @@ void HYFileWriterOutputDestination::stopWithError(const Error& reason) {
         changeEstimation(HYRecordSettings::Static);
     HYDiagnostics::shared().reportEventWithName("RecordingStopped", usage);
     didStop(reason);
-    if (reason.is(WriterErrorDomain, MovieFileWriter::FileGone) && isInShow()) goOnInNewFile();
+    if (isInShow()) goOnAfter(reason);
 }
 
-// Whoever took the file away may have taken its folder along.
-void HYFileWriterOutputDestination::goOnInNewFile() {
-    recordSettings()->makeFolder();
+// In a new file, when it was only the old one that failed, and in the usual folder when a disk was pulled out.
+void HYFileWriterOutputDestination::goOnAfter(const Error& reason) {
+    const QString usual = HYMovieUtilities::defaultRecordLocation().toLocalFile();
+    QString place = QStringLiteral("a new file");
+    if (reason.is(WriterErrorDomain, MovieFileWriter::FileGone)) {
+        recordSettings()->makeFolder(); // whoever took the file away may have taken its folder along
+        return startNow();
+    }
+    if (isDiskGone(reason) && otherFolder_.isEmpty() && recordSettings()->folder() != usual && QDir().mkpath(usual))
+        place = '"' + pathWithTilde(otherFolder_ = usual) + '"';
+    else if (!reason.is(PosixErrorDomain, EFBIG)) // many sticks take no file of more than 4 GB
+        return;
+    logError(reason.localizedDescription(), QStringLiteral("The recording goes on in %1.").arg(place));
     startNow();
 }
 

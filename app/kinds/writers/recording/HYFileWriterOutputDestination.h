@@ -33,12 +33,13 @@ private:
     Result<Ref<NMMOWriter>> recordWriter() const;
     Result<Ref<HYOutputDispatcher>> makeDispatcher();
     void recordingDidStart();
-    void goOnInNewFile();
+    void goOnAfter(const Error& reason);
     void fileDidClose(const QVariantMap& told);
     void changeEstimation(HYRecordSettings::EstimationStrategy strategy);
     void estimatedTimeRemainingChanged(const MediaTime& estimate);
 
     std::optional<Timer> delayedStart_;
+    QString otherFolder_; // of this run, as the chosen one is gone
     Token estimateToken_;
 };
 
