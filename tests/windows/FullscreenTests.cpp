@@ -57,6 +57,7 @@ protected:
         manager->cleanup();
         show->sourceRepository->cleanup();
     }
+    static void divide(const char* arguments) { QProcess::execute("xrandr", QString(arguments).split(' ')); }
     static QWidget* pictureWindow() {
         for (QWidget* window : QApplication::topLevelWidgets())
             if (dynamic_cast<PictureWindow*>(window) && window->isVisible()) return window;
@@ -119,8 +120,22 @@ TEST_F(Fullscreen, DoesNotTakeAnotherScreenForOneThatIsMissing) {
     EXPECT_TRUE(output->troubles->callsForUser());
 }
 
+// As a projector is at first.
+TEST_F(Fullscreen, DoesNotCoverTheOperatorsScreenThroughOneThatShowsTheSame) {
+    divide("--setmonitor Desk 1280/100x800/100+0+0 screen");
+    divide("--setmonitor Hall 640/100x480/100+0+0 none");
+    ASSERT_TRUE(spinUntil([] { return QGuiApplication::screens().size() == 2; }, 60000));
+    QWidget desk;
+    ASSERT_TRUE(testing::VirtualDesktop::open(&desk, {0, 100, 400, 500}));
+    output->start();
+    EXPECT_FALSE(output->isLive() || pictureWindow());
+    EXPECT_TRUE(output->troubles->gravest().text.contains("shows the same"));
+    divide("--delmonitor Desk");
+    divide("--delmonitor Hall");
+    EXPECT_TRUE(spinUntil([] { return QGuiApplication::screens().size() == 1; }, 60000));
+}
+
 TEST_F(Fullscreen, AWindowThatOpensWhereItLastStoodIsNotSeenByTheAudience) {
-    const auto divide = [](const char* arguments) { QProcess::execute("xrandr", QString(arguments).split(' ')); };
     divide("--setmonitor Desk 640/100x800/100+0+0 screen");
     divide("--setmonitor Hall 640/100x800/100+640+0 none");
     ASSERT_TRUE(spinUntil([] { return QGuiApplication::screens().size() == 2; }, 60000));
@@ -136,6 +151,10 @@ TEST_F(Fullscreen, AWindowThatOpensWhereItLastStoodIsNotSeenByTheAudience) {
     EXPECT_LT(panel.geometry().right(), 640) << "it would be seen until it is moved";
     EXPECT_TRUE(spinUntil([&] { return panel.windowHandle()->isExposed(); }, 60000));
     EXPECT_LT(panel.geometry().right(), 640);
+    panel.move(800, 200); // as the desktop does when a laptop is closed
+    panel.activateWindow();
+    EXPECT_TRUE(testing::VirtualDesktop::hasKeyboard(&panel));
+    EXPECT_TRUE(testing::VirtualDesktop::isAbove(pictureWindow(), &panel));
     output->stop();
 
     QProcess otherProgram; // in which the operator writes, while a phone starts the picture

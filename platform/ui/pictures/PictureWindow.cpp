@@ -31,8 +31,11 @@ PictureWindow::PictureWindow(QScreen* screen)
     // Only a picture that covers the operator's screen takes the keyboard: somebody may be typing on another one, also
     // in another program.
     const bool isOnlyScreen = QGuiApplication::screens().size() == 1;
-    const bool coversAll = isOnlyScreen || screen == operatorsScreen();
+    const QScreen* own = operatorsScreen();
+    const bool coversAll = isOnlyScreen || (own && own->geometry().intersects(screen->geometry()));
     setAttribute(Qt::WA_ShowWithoutActivating);
+    // When a laptop is closed, its windows come to the audience's screen.
+    setWindowFlag(Qt::WindowStaysOnTopHint, !coversAll);
     if (QGuiApplication::platformName() == "xcb") {
         const auto window = uint32_t(winId());
         QGuiApplication::sync(); // another connection is to find it

@@ -12,6 +12,7 @@
 
 #include <QApplication>
 #include <QScreen>
+#include <QTimer>
 
 namespace vela {
 
@@ -26,6 +27,26 @@ bool isCovered(const QScreen* screen) {
     return std::ranges::any_of(QApplication::topLevelWidgets(), [screen](QWidget* window) {
         return dynamic_cast<PictureWindow*>(window) && window->isVisible() && window->screen() == screen;
     });
+}
+
+// Whether what covers the one is seen on the other: a projector often shows the same as the laptop at first.
+bool showSame(const QScreen* one, const QScreen* other) {
+    return one && other && one->geometry().intersects(other->geometry());
+}
+
+// One that shows the same as the operator's screen, and no other.
+QScreen* mirror() {
+    const QScreen* own = PictureWindow::operatorsScreen();
+    const auto screens = QGuiApplication::screens();
+    const auto found = std::ranges::find_if(screens, [&](auto* one) { return one != own && showSame(one, own); });
+    return found == screens.end() ? nullptr : *found;
+}
+
+Trouble noFreeScreen() {
+    const QScreen* projector = mirror();
+    if (!projector) return {.text = "There is no other free screen.", .weight = Trouble::Weight::Note};
+    return {.text = projector->name() + " shows the same as the screen that you work on.",
+            .advice = "Choose “Extend” or “Join Displays” in the settings of the desktop."};
 }
 
 // Where most of the window stands, or will stand when it opens.
@@ -98,8 +119,9 @@ Trouble HYFullscreenSettings::missing() const {
     const QString name = screenName;
     const auto screens = QGuiApplication::screens();
     if (!ready()) return HYWriterOutputDestinationSettings::missing();
-    if (name.isEmpty() && screens.size() < 2)
-        return {.text = "There is no other free screen.", .weight = Trouble::Weight::Note};
+    const QScreen* own = PictureWindow::operatorsScreen();
+    if (name.isEmpty() && std::ranges::all_of(screens, [&](auto* one) { return one == own || showSame(one, own); }))
+        return noFreeScreen();
     if (name.isEmpty() || std::ranges::find(screens, name, &QScreen::name) != screens.end()) return {};
     return {.text = name + " is not connected",
             .weight = Trouble::Weight::Error,
@@ -132,11 +154,14 @@ void HYFullscreenSettings::setup() {
         self->willChangeValueForKey("summary");
         self->didChangeValueForKey("summary");
     };
-    for (const auto change : {&QGuiApplication::screenAdded, &QGuiApplication::screenRemoved})
-        if (hasDisplay()) {
-            const auto connection = QObject::connect(qGuiApp, change, qGuiApp, tellAnew, Qt::QueuedConnection);
-            tokens_.push_back(Token([connection] { QObject::disconnect(connection); }));
-        }
+    if (!hasDisplay()) return;
+    const auto follow = [&](auto* sender, auto change) {
+        const auto connection = QObject::connect(sender, change, qGuiApp, tellAnew, Qt::QueuedConnection);
+        tokens_.push_back(Token([connection] { QObject::disconnect(connection); }));
+    };
+    follow(qGuiApp, &QGuiApplication::screenAdded);
+    follow(qGuiApp, &QGuiApplication::screenRemoved);
+    if (const QScreen* first = QGuiApplication::primaryScreen()) follow(first, &QScreen::virtualGeometryChanged);
 }
 
 const Fields& HYFullscreenSettings::fields() const {
@@ -157,7 +182,8 @@ QScreen* HYFullscreenOutputDestination::chosenScreen() const {
     const QString name = std::static_pointer_cast<HYFullscreenSettings>(settings())->screenName;
     const QScreen* own = PictureWindow::operatorsScreen();
     for (QScreen* screen : QGuiApplication::screens())
-        if (name.isEmpty() ? screen != own && !isCovered(screen) : screen->name() == name) return screen;
+        if (name.isEmpty() ? screen != own && !showSame(screen, own) && !isCovered(screen) : screen->name() == name)
+            return screen;
     return nullptr;
 }
 
@@ -165,8 +191,11 @@ Error HYFullscreenOutputDestination::screenIsMissing() const {
     constexpr int code = HYOutputDestinationError::DeviceUnavailable;
     if (!std::static_pointer_cast<HYFullscreenSettings>(settings())->screenName().isEmpty())
         return HYOutputDestinationError::errorWithCode(code);
-    return Error::describing(HYOutputDestinationError::domain, code, "There is no other free screen.",
-                             "To cover the one that you work on, choose it by its name beside “Screen”.");
+    const Trouble reason = noFreeScreen();
+    return Error::describing(HYOutputDestinationError::domain, code, reason.text,
+                             reason.advice.isEmpty()
+                                 ? "To cover the one that you work on, choose it by its name beside “Screen”."
+                                 : reason.advice);
 }
 
 void HYFullscreenOutputDestination::start() {
@@ -207,6 +236,8 @@ void HYFullscreenOutputDestination::openWindow(QScreen* screen) {
 void HYFullscreenOutputDestination::screenDidChange() {
     const bool isThere = window_->isVisible();
     if (isThere) moveAllWindowsAway();
+    constexpr int windowManagersPatience = 2000; // ms, after which windows stand where it wants them
+    if (isThere) QTimer::singleShot(windowManagersPatience, qApp, moveAllWindowsAway);
     if (hasScreen_.exchange(isThere) == isThere) return;
     troubles->tell("screen", {.text = isThere ? "" : "The screen has been disconnected.",
                               .weight = Trouble::Weight::Error,
