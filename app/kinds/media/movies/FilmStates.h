@@ -102,7 +102,7 @@ public:
     void seek(const MediaTime& place) override { player_.begin(place); }
 };
 
-// A loop whose file can't be read is tried again and again, for a drive may come back.
+// A loop whose file can't be read, or a film whose disk has gone, is tried again and again: a drive may come back.
 class RetriedFilm : public FilmState {
 public:
     explicit RetriedFilm(FilmPlayer& player) : FilmState(player) {
