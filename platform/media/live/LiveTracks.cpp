@@ -38,7 +38,8 @@ LiveTracks::LiveTracks(const LiveStream& stream, RawPictures* raw)
       raw_(raw),
       pictures_("LivePictures", clock_, greatestPictureLead),
       sounds_("LiveSound", clock_, soundLead) {
-    if (stream.isStored) backlog_.emplace();
+    // A camera's server hands over what it has held until it was asked to play.
+    if (stream.isStored || !stream.rtspAddress.isEmpty()) backlog_.emplace();
 }
 
 LiveTracks::~LiveTracks() {
@@ -148,6 +149,7 @@ bool LiveTracks::arrive(PlayoutClock::Track track, double time, double need) {
 }
 
 bool LiveTracks::isOld(double time) {
+    std::lock_guard lock(mutex_);
     if (!backlog_) return false;
     isEndless_ = backlog_->isEndless(time);
     if (!isEndless_ && backlog_->isLeft(time, hostSeconds())) return true;

@@ -52,7 +52,7 @@ private:
     const LiveStream& stream_;
     RawPictures* const raw_;
     Track video_, audio_;
-    std::mutex mutex_; // for the next two, and for remarks
+    std::mutex mutex_; // for the next two, the backlog and remarks
     double latestShift_ = 0;
     std::optional<double> latestTime_;
     std::atomic<bool> hasSample_ = false;
