@@ -23,6 +23,7 @@
 #include <QTabWidget>
 #include <QTableWidget>
 #include <numbers>
+#include <span>
 
 namespace vela::testing {
 namespace {
@@ -153,9 +154,15 @@ TEST_F(NDIShows, OneShowsOutputIsAnothersSource) {
     ASSERT_TRUE(device);
     const auto [other, source] = watchingShow();
     ASSERT_TRUE(shows(*other, Qt::blue));
+    const auto whole = [](const Ref<HYDocument>& each) {
+        return PixelBuffer::image(each->programRenderingEngine->latestFrame())
+            .scaled(16, 9, {}, Qt::SmoothTransformation);
+    };
     EXPECT_TRUE(eventually([&] {
-        return PixelBuffer::image(other->programRenderingEngine->latestFrame()) ==
-               PixelBuffer::image(show->programRenderingEngine->latestFrame());
+        const QImage sent = whole(show), received = whole(other);
+        return std::ranges::equal(std::span(sent.constBits(), sent.sizeInBytes()),
+                                  std::span(received.constBits(), received.sizeInBytes()),
+                                  [](int a, int b) { return std::abs(a - b) <= 8; }); // edges lose some colour
     }));
     EXPECT_TRUE(eventually([&] { return own->onProgram() && own->summary() == u"1 connection, Failsafe: –"; }));
     EXPECT_TRUE(eventually([&] { return device->audioDescription().isPlanar(); }));
