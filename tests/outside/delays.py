@@ -2,7 +2,7 @@
 # started for low delay. For `trials/delays`, which has made the folder and the show.
 import http.server, json, os, signal, statistics, subprocess, sys, threading, time
 
-from numbered import ask, layer_with
+from steering import ask, layer_with
 
 BIN, WIDTH, HEIGHT, BITS = os.environ["VELA_BIN"], 320, 180, 24
 SECONDS, MOST = 12, 0.3

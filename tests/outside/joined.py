@@ -1,7 +1,7 @@
 # Plays films in the program, and compares its recording with what ffmpeg decodes. For `trials/joined`.
 import array, json, os, subprocess, sys, time
 
-from numbered import ask, end_recording, layer_with, make, numbers, recorder
+from steering import ask, end_recording, layer_with, make, numbers, recorder
 
 RATE, SAMPLES = 30, 16000
 BUSY = 0.05  # of the pictures may be passed over by a machine that has other things to do

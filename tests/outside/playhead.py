@@ -1,7 +1,7 @@
 # The user of the playhead's trial. Runs in the folder that `trials/playhead` has made.
 import os, random, subprocess, sys, time
 
-from numbered import ask, end_recording, layer_with, make, numbers, recorder
+from steering import ask, end_recording, layer_with, make, numbers, recorder
 
 ROUNDS = int(os.environ.get("PLAYHEAD_ROUNDS", 25))
 SEED = int(os.environ.get("PLAYHEAD_SEED", time.time()))

@@ -1,7 +1,7 @@
 # The user of two shows. Runs in the folder that `trials/second-show` has made.
 import json, os, random, subprocess, sys, time
 
-from numbered import ask, end_recording, layer_with, make, recorder, show
+from steering import ask, end_recording, layer_with, make, recorder, show
 
 DURATION = int(os.environ.get("SECOND_SHOW_SECONDS", 600))
 SEED = int(os.environ.get("SECOND_SHOW_SEED", time.time()))

@@ -1,7 +1,7 @@
 # Records a film again and again, and looks for pictures that are missing or there twice. For `trials/smooth`.
 import os, sys, threading, time
 
-from numbered import ask, end_recording, layer_with, make, numbers, recorder
+from steering import ask, end_recording, layer_with, make, numbers, recorder
 
 RATE = 60
 HELD_UP = 0.02  # s: a frame of the program that comes so late stands for the next one, too
