@@ -3,6 +3,7 @@
 #include "app/base/shell/events/Troubles.h"
 #include "app/kinds/media/movies/FilmStates.h"
 #include "app/kinds/media/movies/HYMoviePlayerSource.h"
+#include "platform/data/FileLooks.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/ThreadChecks.h"
 
@@ -83,7 +84,9 @@ void FilmPlayer::tellFailure(const Error& error) {
     velaLog(LogMovies, 1,
             QStringLiteral("ERROR: %1 has FAILED with %2. Will restart if looping is active.")
                 .arg(source_.description(), error.localizedDescription()));
-    if (const auto file = source_.fileReference(); file && file->canBeOpened())
+    // One that is gone is told of by whoever looks after the file.
+    if (const auto file = source_.fileReference();
+        file && file->canBeOpened() && presenceOfFile(file->fileURL().toLocalFile()) == FilePresence::There)
         source_.troubles->tell(
             "playback",
             {.text = "It can't be played.", .weight = Trouble::Weight::Error, .advice = error.localizedDescription()});
