@@ -205,7 +205,7 @@ TEST_F(NetworkSources, PicturesWithoutTimesAreShownAsTheyCome) {
         keepSending("ffmpeg -v quiet -re -f lavfi -i testsrc2=s=320x180:r=200:d=3 -f mpjpeg " + address + "?listen=1");
     const auto program = add<HYFFmpegSource>();
     program->keepActive = true;
-    program->ffmpegArguments = "-i " + address;
+    program->ffmpegArguments = address;
     program->agree();
     ASSERT_TRUE(soon([&] { return audience->pictures > 0; }));
     const double begin = hostSeconds();
