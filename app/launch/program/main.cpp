@@ -1,4 +1,5 @@
 #include "app/base/uikit/controls/HYTheme.h"
+#include "app/core/document/HYDocumentController.h"
 #include "app/launch/HYAppDelegate.h"
 #include "app/launch/HYApplication.h"
 #include "app/launch/LogSetup.h"
@@ -94,7 +95,10 @@ int run(int argc, char** argv) {
 // they mean would destroy the statics of all libraries first, while recordings are being written.
 extern "C" void exit(int result) noexcept {
     const auto quit = [] {
-        if (auto* delegate = HYAppDelegate::shared()) delegate->quitUnasked();
+        auto* delegate = HYAppDelegate::shared();
+        if (!delegate) return;
+        delegate->quitUnasked();
+        HYDocumentController::sharedDocumentController().stopAllOutputs(); // it may have been quitting, and not so far
     };
     if (isMainThread()) {
         quit();
