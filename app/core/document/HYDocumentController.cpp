@@ -43,7 +43,7 @@ namespace {
 const QString RecentDocumentsKey = QStringLiteral("HYRecentDocuments");
 constexpr int MostRecentDocuments = 10;
 constexpr Seconds LongestClosing(60);              // of what outputs write, when the application quits
-constexpr Seconds LongestWaking(10);               // of the disk that a show lies on
+constexpr Seconds LongestWaking(60);               // of the disk that a show lies on
 constexpr Seconds BetweenLooks(0.25);              // at whether shows are still being opened
 constexpr std::chrono::seconds LongestOpening(20); // of shows, when the application quits
 constexpr std::chrono::seconds LongestCancelling(2);
