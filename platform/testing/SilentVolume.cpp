@@ -8,15 +8,20 @@
 
 namespace vela::testing {
 
-SilentVolume::SilentVolume(const QStringList& options) {
+SilentVolume::SilentVolume(const QStringList& options) : options_(options) {
     const QDir folder(folder_.path());
     folder.mkdir("content");
     folder.mkdir("mounted");
     QFile(nearPath("here")).open(QIODevice::WriteOnly);
+    plugIn();
+}
+
+void SilentVolume::plugIn() {
+    const QDir folder(folder_.path());
     // Without caches, so that each look reaches the server.
     server_.start("bindfs",
                   QStringList{"-f", "--no-allow-other", "-o", "attr_timeout=0,entry_timeout=0,negative_timeout=0"} +
-                      options + QStringList{folder.filePath("content"), folder.filePath("mounted")});
+                      options_ + QStringList{folder.filePath("content"), folder.filePath("mounted")});
     isMounted_ =
         server_.waitForStarted() &&
         spinUntil([this] { return QFileInfo::exists(path("here")) || server_.state() == QProcess::NotRunning; }) &&
@@ -25,9 +30,13 @@ SilentVolume::SilentVolume(const QStringList& options) {
 
 SilentVolume::~SilentVolume() {
     goOn();
-    if (isMounted_) QProcess::execute("umount", {"-l", folder_.filePath("mounted")});
-    server_.terminate();
+    pullOut();
+}
+
+void SilentVolume::pullOut() {
+    server_.kill();
     server_.waitForFinished();
+    if (std::exchange(isMounted_, false)) QProcess::execute("umount", {"-l", folder_.filePath("mounted")});
 }
 
 void SilentVolume::stop() const {

@@ -21,8 +21,12 @@ public:
     // From now on whoever touches the volume is held up until it goes on.
     void stop() const;
     void goOn() const;
+    // As when its cable is pulled out: whoever has a file open there has lost it, also when it is mounted again.
+    void pullOut();
+    void plugIn();
 
 private:
+    const QStringList options_;
     const QTemporaryDir folder_;
     QProcess server_;
     bool isMounted_ = false;

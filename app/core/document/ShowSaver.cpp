@@ -147,7 +147,11 @@ void ShowSaver::gather(Save& save) {
     const bool isAnotherShow = save.operation == HYDocument::SaveTo ||
                                (save.operation == HYDocument::SaveAs && !document_.fileURL().isEmpty());
     save.identifier = isAnotherShow ? Show::newUniqueIdentifier() : document_.uniqueIdentifier();
-    if (auto& title = document_.showController->showMetadata->title; title().isEmpty()) {
+    // A show that was never called anything else is called as its package.
+    const QString formerName = ShowPackage(document_.fileURL().toLocalFile()).name();
+    const bool isRenamed = save.operation == HYDocument::SaveAs;
+    if (auto& title = document_.showController->showMetadata->title;
+        title().isEmpty() || (isRenamed && title() == formerName)) {
         const UndoDisabled noUndo(document_.undo);
         title = save.package.name();
     }

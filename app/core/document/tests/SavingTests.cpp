@@ -374,6 +374,39 @@ TEST_F(Saving, AShowFollowsItsPackageAndIsBroughtBackFromTheTrash) {
     EXPECT_EQ(asked, QStringList());
 }
 
+TEST_F(Saving, AShowStaysWhereItIsWhenItsDiskWasPulledOut) {
+    SilentVolume disk;
+    if (!disk.isMounted()) GTEST_SKIP() << "no such volumes here";
+    storeNewsShow();
+    const QString far = disk.path("Far.hyshow");
+    ASSERT_TRUE(copyItem(path, disk.nearPath("Far.hyshow")));
+    const auto show = open(far);
+    disk.pullOut();
+    (void)spinUntil([] { return false; }, 1500);
+    disk.plugIn();
+    (void)spinUntil([] { return false; }, 1500);
+    EXPECT_EQ(show->fileURL(), QUrl::fromLocalFile(far));
+    show->showController->showMetadata->title = "Changed";
+    ASSERT_TRUE(saves(show));
+    const QString renamed = disk.path("Later.hyshow");
+    ASSERT_TRUE(moveItem(far, renamed));
+    EXPECT_TRUE(spinUntil([&] { return show->fileURL() == QUrl::fromLocalFile(renamed); }));
+    EXPECT_TRUE(shows(*show, Qt::blue));
+}
+
+TEST_F(Saving, AShowIsCalledAsItsPackageUnlessItHasANameOfItsOwn) {
+    const auto show = newsShow();
+    auto& title = show->showController->showMetadata->title;
+    const auto saveAs = [&](const QString& name) {
+        return bool(storeShow(show, QUrl::fromLocalFile(folder.filePath(name + ".hyshow")), HYDocument::SaveAs));
+    };
+    title = QString();
+    EXPECT_TRUE(saveAs("First") && title() == "First");
+    EXPECT_TRUE(saveAs("Second") && title() == "Second");
+    title = "Evening";
+    EXPECT_TRUE(saveAs("Third") && title() == "Evening");
+}
+
 TEST_F(Saving, WithoutLinksOnlyNewMediaAreCopied) {
     storeNewsShow();
     knowsLinks = false;

@@ -21,7 +21,7 @@ bool FileOutputDestination::mayStart(Block again) {
         return false;
     }
     askedDiskAt_.reset();
-    if (problem) logError(problem);
+    if (problem) cannotBegin(problem);
     return !problem && verifyStartConditions();
 }
 

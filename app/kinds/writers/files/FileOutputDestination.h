@@ -17,6 +17,7 @@ protected:
     // disk may have to wake up: then this is false, and `again` is called when it answers, or after some seconds.
     bool mayStart(Block again);
     void stopWaitingForDisk();
+    virtual void cannotBegin(const Error& problem) { logError(problem); }
 
 private:
     Timer wakingDisk_;

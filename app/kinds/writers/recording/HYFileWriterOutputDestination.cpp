@@ -144,7 +144,7 @@ void HYFileWriterOutputDestination::stopWithError(const Error& reason) {
                            {RecordingIsProgramKey, videoProvider()->providerType() == HYVideoProviderKind::ProgramOut}};
     stopRun([self = refOf(this), begun, told, reason, announces = isInShow()](const Result<void>& closed) {
         if (!closed && closed.error() != reason) self->logError(closed.error());
-        HYRecordingManager::sharedManager().recordingDidEnd(begun);
+        HYRecordingManager::sharedManager().recordingDidEnd(begun, !isDiskGone(closed.error()));
         if (announces) self->fileDidClose(told);
     });
     presentDetails(Details::Settings);
@@ -156,6 +156,12 @@ void HYFileWriterOutputDestination::stopWithError(const Error& reason) {
     HYDiagnostics::shared().reportEventWithName("RecordingStopped", usage);
     didStop(reason);
     if (isInShow()) goOnAfter(reason);
+}
+
+// A share may have gone to sleep since the show was opened.
+void HYFileWriterOutputDestination::cannotBegin(const Error& problem) {
+    FileOutputDestination::cannotBegin(problem);
+    goOnAfter(problem);
 }
 
 // In a new file, when it was only the old one that failed, and in the usual folder when a disk was pulled out.

@@ -27,6 +27,7 @@ protected:
     Ref<HYOutputDestinationSettings> makeSettings() override;
     void didJoinShow() override;
     void willLeaveShow() override;
+    void cannotBegin(const Error& problem) override;
 
 private:
     void startNow(int attempt = 1);

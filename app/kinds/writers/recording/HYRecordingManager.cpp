@@ -54,9 +54,9 @@ void forget(const QString& path) {
 }
 
 void tellOfCutOffRecordings(const QStringList& names) {
-    velaLog(LogRecording, 1, "Completed what was recorded when velaCast ended: " + names.join(", "));
+    velaLog(LogRecording, 1, "Completed what was cut off: " + names.join(", "));
     if (!hasDisplay()) return;
-    Alert("velaCast ended while it was recording.",
+    Alert("A recording was cut off.",
           "What was recorded until then is whole, and in the list of recent recordings:\n\n" + names.join("\n"))
         .beginSheet(nullptr, [](int, bool) {});
 }
@@ -106,9 +106,16 @@ void HYRecordingManager::recordingDidBegin(const QUrl& url) {
         openKey, [&](const QVariant& stored) { return QVariant(stored.toList() << QVariant(recording)); });
 }
 
-void HYRecordingManager::recordingDidEnd(const QUrl& url) {
+void HYRecordingManager::recordingDidEnd(const QUrl& url, bool isWhole) {
     requireMainThread();
-    forget(url.toLocalFile());
+    if (isWhole) return forget(url.toLocalFile());
+    UserDefaults::standard().updateValue(openKey, [&](const QVariant& stored) {
+        QVariantList recordings = stored.toList();
+        for (QVariant& each : recordings)
+            if (QVariantMap recording = each.toMap(); recording.value("path") == url.toLocalFile())
+                each = (recording["birth"] = "0", recording);
+        return QVariant(recordings);
+    });
 }
 
 // A recording that is not there, or can't be completed now, is looked for again: its disk may come back.

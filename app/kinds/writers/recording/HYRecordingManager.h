@@ -22,7 +22,8 @@ public:
     const ListProperty<QUrl>& arrangedObjects = recordings_;
     // Told by whoever records. What has begun and not ended is looked for later.
     void recordingDidBegin(const QUrl& url);
-    void recordingDidEnd(const QUrl& url);
+    // One whose disk has failed is not whole, and is completed when that is back.
+    void recordingDidEnd(const QUrl& url, bool isWhole = true);
     void removeEntry(const QUrl& url) { recordings_.removeOne(url); }
     void removeAllEntries() { recordings_.clear(); }
     // The entry of a file that can't be moved stays.

@@ -1,8 +1,10 @@
 #include "WriterTest.h"
+#include "app/base/files/HYMovieUtilities.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/kinds/writers/recording/HYRecordingManager.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/media/CutOffMovie.h"
+#include "platform/testing/SilentVolume.h"
 
 #include <QProcess>
 #include <csignal>
@@ -215,6 +217,41 @@ TEST_F(Recording, ADiskThatTakesNoMoreEndsItWithAFileThatPlays) {
     EXPECT_THAT(stops, ElementsAre(EFBIG));
     EXPECT_THAT(issueOf(output), HasSubstr("takes no file larger"));
     EXPECT_GT(probe(closed[0], "packet=pts_time", {"-select_streams", "v"}).size(), 10);
+}
+
+TEST_F(Recording, GoesOnInTheDefaultFolderWhenItsDiskIsPulledOut) {
+    SilentVolume disk;
+    if (!disk.isMounted()) GTEST_SKIP() << "no such volumes here";
+    const Recorder output = addRecording("Take.mov");
+    output->recordSettings()->recordLocation = QFileInfo(disk.path("here")).path();
+    output->start();
+    ASSERT_TRUE(records(output, 60));
+    const QString first = output->lastFileRecordingURL().toLocalFile();
+    disk.pullOut();
+    ASSERT_TRUE(eventually([&] { return closed.contains(first); }) && records(output, 10));
+    const QString second = output->lastFileRecordingURL().toLocalFile();
+    EXPECT_EQ(QFileInfo(second).path(), HYMovieUtilities::defaultRecordLocation().toLocalFile());
+    EXPECT_THAT(output->troubles->gravest().advice.toStdString(), HasSubstr("goes on in"));
+    disk.plugIn(); // which completes what was cut off
+    EXPECT_TRUE(spinUntil([&] { return probe(first, "stream=nb_frames").value(0).toInt() >= 10; }));
+    output->stop();
+    ASSERT_TRUE(eventually([&] { return closed.contains(second); }));
+    EXPECT_GE(probe(second, "stream=nb_frames").value(0).toInt(), 10);
+    output->start();
+    ASSERT_TRUE(records(output, 1));
+    EXPECT_EQ(QFileInfo(output->lastFileRecordingURL().toLocalFile()).path(), QFileInfo(first).path());
+}
+
+TEST_F(Recording, BeginsInTheDefaultFolderWhenItsDiskSleepsOn) {
+    const SilentVolume disk;
+    if (!disk.isMounted()) GTEST_SKIP() << "no such volumes here";
+    const Recorder output = addRecording("Take.mov");
+    output->recordSettings()->recordLocation = QFileInfo(disk.path("here")).path();
+    disk.stop();
+    output->start();
+    EXPECT_TRUE(records(output, 1));
+    EXPECT_EQ(QFileInfo(output->lastFileRecordingURL().toLocalFile()).path(),
+              HYMovieUtilities::defaultRecordLocation().toLocalFile());
 }
 
 TEST_F(Recording, ClosingTheShowLeavesAWholeFileAndAnnouncesNone) {
