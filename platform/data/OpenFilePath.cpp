@@ -1,7 +1,10 @@
 #include "platform/data/OpenFilePath.h"
 
+#include "platform/data/FileDescriptor.h"
+
 #include <QFile>
 #include <climits>
+#include <fcntl.h>
 #include <fstream>
 #include <unistd.h>
 
@@ -16,16 +19,26 @@ QString openFilePath(int descriptor) {
     return answer.endsWith(QStringLiteral(" (deleted)")) || !isDiskOfOpenFileThere(descriptor) ? QString() : answer;
 }
 
-// A desktop takes a disk that was pulled out from among the folders, while the files that were open stay so.
-bool isDiskOfOpenFileThere(int descriptor) {
-    std::ifstream about("/proc/self/fdinfo/" + std::to_string(descriptor)), mounts("/proc/self/mountinfo");
+// As the system numbers it; empty when it does not tell.
+static std::string mountOf(int descriptor) {
+    std::ifstream about("/proc/self/fdinfo/" + std::to_string(descriptor));
     std::string word, mount;
     while (about >> word && word != "mnt_id:") {
     }
-    if (!(about >> mount) || !mounts) return true; // a system that does not tell
+    about >> mount;
+    return mount;
+}
+
+// A desktop takes a disk that was pulled out from among the folders, while the files that were open stay so.
+bool isDiskOfOpenFileThere(int descriptor) {
+    const std::string mount = mountOf(descriptor);
+    std::ifstream mounts("/proc/self/mountinfo");
+    if (mount.empty() || !mounts) return true;
     for (std::string line; std::getline(mounts, line);)
         if (line.starts_with(mount + ' ')) return true;
-    return false;
+    // That of the root is not listed where the root is a folder of a larger system.
+    static const std::string own = mountOf(FileDescriptor(::open("/", O_PATH | O_DIRECTORY | O_CLOEXEC)));
+    return mount == own;
 }
 
 } // namespace vela
