@@ -94,8 +94,17 @@ void FilmPlayer::tellFailure(const Error& error) {
 
 void FilmPlayer::fail(const Error& error) {
     if (error) tellFailure(error);
-    if (!source_.loops()) return end();
+    const bool isCutOff = error && state_->isOpen();
+    if (!source_.loops() && !isCutOff) return end();
     enter<RetriedFilm>();
+    if (source_.loops()) return;
+    // The audience keeps the last picture of a film whose disk was pulled out. One that is there, but broken, is over.
+    source_.movieQueue_.async([this, source = refOf(&source_), start = start_] {
+        const auto file = source->fileReference();
+        if (!file || presenceOfFile(file->fileURL().toLocalFile()) != FilePresence::There) return;
+        std::lock_guard lock(mutex_);
+        if (start == start_) end();
+    });
 }
 
 void FilmPlayer::cycle(double time, double frameDuration) {
@@ -131,7 +140,7 @@ void FilmPlayer::openLater() {
         const auto source = weak.lock();
         if (!source) return;
         std::lock_guard lock(mutex_);
-        if (start == start_) open(MediaTime::zero());
+        if (start == start_) open(source_.loops() ? MediaTime::zero() : source_.playbackTime_());
     });
 }
 

@@ -447,13 +447,36 @@ TEST_F(Movie, AFileOnASilentVolumeHoldsNobodyUpAndPlaysWhenItAnswers) {
     EXPECT_TRUE(spinUntil([&] { return source->troubles->isEmpty(); }, 20000));
 }
 
+// With pictures so large that few are read ahead.
+static QString largeFilm() {
+    static const Clips clips;
+    return clips.make("large.mov",
+                      Clips::numbered("30000/1001", 200) + ",noise=alls=30:allf=t -c:v libx264 -g 1 -qp 10");
+}
+
+TEST_F(Movie, AFilmWhoseDiskIsPulledOutStandsStillAndGoesOnWhenItIsBack) {
+    const testing::SilentVolume stick;
+    if (!stick.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    const QString path = stick.path("large.mov");
+    ASSERT_TRUE(QFile::copy(largeFilm(), stick.nearPath("large.mov")));
+    open(path, HYMoviePlaybackModePlayOnce);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows(0));
+    ASSERT_TRUE(shows(5, 5));
+    for (const char* how : {"-f", "-l"}) QProcess::execute("umount", {how, QFileInfo(path).path()});
+    const auto play = [&] { source->cycleWithLayerTime(time += frame, frame); };
+    ASSERT_TRUE(spinUntil([&] { return play(), !source->troubles->isEmpty(); }, 60000));
+    const int last = shown();
+    EXPECT_FALSE(spinUntil([&] { return play(), shown() != last; }, 2500));
+    ASSERT_TRUE(QFile::copy(stick.nearPath("large.mov"), path));
+    EXPECT_TRUE(spinUntil([&] { return play(), shown() > last; }, 60000));
+    EXPECT_LT(shown(), last + 30);
+}
+
 TEST_F(Movie, AFilmWhoseVolumeHungOnAirGoesOnWithTheNextPicture) {
     const testing::SilentVolume volume;
     if (!volume.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
-    const Clips clips; // with pictures so large that few are read ahead
-    const QString film =
-        clips.make("large.mov", Clips::numbered("30000/1001", 200) + ",noise=alls=30:allf=t -c:v libx264 -g 1 -qp 10");
-    ASSERT_TRUE(QFile::copy(film, volume.nearPath("large.mov")));
+    ASSERT_TRUE(QFile::copy(largeFilm(), volume.nearPath("large.mov")));
     open(volume.path("large.mov"), HYMoviePlaybackModePlayOnce);
     source->activateForRenderingTarget(HYRenderingTargetProgram);
     ASSERT_TRUE(shows(0));
