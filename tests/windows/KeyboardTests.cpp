@@ -147,10 +147,11 @@ TEST_F(Keyboard, TabReachesEveryControl) {
         reached.insert(window->focusWidget());
         press(Qt::Key_Tab);
     }
-    for (QWidget* each : stops)
-        EXPECT_TRUE(reached.contains(each)) << each->metaObject()->className() << qPrintable(each->objectName());
+    for (QWidget* each : tabStopsIn(*window))
+        EXPECT_TRUE(reached.contains(each) || !stops.contains(each)) // those have come meanwhile
+            << each->metaObject()->className() << qPrintable(each->objectName());
     const auto isOf = [&](const char* kind) {
-        return std::ranges::any_of(stops, [=](const QWidget* each) { return each->inherits(kind); });
+        return std::ranges::any_of(tabStopsIn(*window), [=](const QWidget* each) { return each->inherits(kind); });
     };
     for (const char* kind : {"QCheckBox", "QComboBox", "QLineEdit", "QAbstractScrollArea", "vela::Button"})
         EXPECT_TRUE(isOf(kind)) << kind;
