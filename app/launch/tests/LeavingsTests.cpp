@@ -52,7 +52,7 @@ TEST_F(Leavings, WindowsLeaveNothingBehind) {
         QApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
         widgets += QApplication::allWidgets().size();
     }
-    EXPECT_EQ(widgets[4], widgets[2]);
+    EXPECT_TRUE(testing::spinUntil([&] { return QApplication::allWidgets().size() <= widgets[2]; }));
     openPane("HYPrefsGeneral");
 }
 

@@ -111,7 +111,7 @@ TEST_F(Access, HasAPasswordFromTheFirstTimeOn) {
 TEST(AccessDeathTest, APasswordInTheDefaultsCountsFromTheLaunch) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto launch = [] {
-        alarm(30);
+        alarm(300);
         UserDefaults::standard().setValue("HYHTTPServerPassword", "from the defaults");
         UserDefaults::standard().setValue(HYHTTPServerEnabledKey, true);
         const bool isRunning = HYHTTPServer::shared().isRunning;

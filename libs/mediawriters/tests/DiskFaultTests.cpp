@@ -115,14 +115,17 @@ TEST(DiskFault, EndsTheRecordingOnceAndKeepsWhatWasWritten) {
         ASSERT_TRUE(start(*recording.writer));
         recording.feed.to(*recording.writer, 300);
         ASSERT_TRUE(eventually([&] { return shortestTrack(path) > 8.8; }));
+        recording.writer->setPatience(Seconds(300));
         replaceOpenFile(path, device());
-        if (reader >= 0) recording.writer->setPatience(Seconds(2));
-        recording.feedUntilError();
-
         if (reader >= 0) {
-            EXPECT_GT(
-                recording.writer->statisticsDictionary().NSUIntergerForKey(MovieFileWriter::secondsWaitingForDisk), 5u);
+            EXPECT_TRUE(eventually([&] {
+                recording.feed.to(*recording.writer, 30);
+                const auto& told = recording.writer->statisticsDictionary();
+                return told.NSUIntergerForKey(MovieFileWriter::secondsWaitingForDisk) > 5;
+            }));
+            recording.writer->setPatience(Seconds(2));
         }
+        recording.feedUntilError();
 
         const auto late = recording.feed.sound();
         recording.writer->appendSampleBuffer(late);

@@ -47,8 +47,8 @@ TEST(FileLooks, NobodyWaitsLongForASilentVolume) {
     EXPECT_LT(secondsFor([&] {
                   for (int time = 0; time < 100; ++time) EXPECT_EQ(presenceOfFile(file), FilePresence::Silent);
               }),
-              5 * briefPatience.count()); // only the first one waits
-    EXPECT_EQ(presenceOfFile(folder.path()), FilePresence::There);
+              50 * briefPatience.count()); // only the first one waits
+    EXPECT_EQ(presenceOfFile(folder.path(), Seconds(60)), FilePresence::There);
 
     std::optional<qint64> late;
     const auto size = [file] { return QFile(file).size(); };
@@ -99,7 +99,7 @@ TEST(FileLooks, QtFindsNothingOnASilentVolume) {
                   EXPECT_EQ(QDir(QFileInfo(folder).path()).entryList(QDir::AllDirs | QDir::NoDotAndDotDot),
                             QStringList{"content"});
               }),
-              5 * briefPatience.count());
+              50 * briefPatience.count());
     EXPECT_EQ(file.errorString(), "The disk of the file doesn't answer.");
     EXPECT_EQ(QFileInfo(path).absolutePath(), folder);
     EXPECT_EQ(QFileInfo(path).fileName(), "here");

@@ -3,10 +3,10 @@
 #include "platform/data/PropertyList.h"
 
 #include <QDateTime>
-#include <QElapsedTimer>
 #include <QTemporaryDir>
 #include <QtEndian>
 #include <cmath>
+#include <ctime>
 #include <gtest/gtest.h>
 #include <limits>
 #include <random>
@@ -195,14 +195,13 @@ TEST(PropertyList, RefusesDamagedFilesAtOnce) {
         {"an impossible date", "<plist><date>2001-13-01T00:00:00Z</date></plist>"},
         {"letters in data", "<plist><data>!!</data></plist>"},
     };
-    QElapsedTimer timer;
-    timer.start();
+    const auto start = std::clock(); // only what we use ourselves
     for (auto& [what, data] : cases) {
         auto list = readPropertyList(data);
         EXPECT_FALSE(list) << what;
         EXPECT_EQ(list.error().domain(), CocoaErrorDomain) << what;
     }
-    EXPECT_LT(timer.elapsed(), 2000);
+    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
 
     QVariant nested = QVariantList();
     for (int i = 0; i < 2000; ++i) nested = QVariantList{nested};

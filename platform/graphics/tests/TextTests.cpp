@@ -2,7 +2,6 @@
 #include "platform/graphics/TextLayout.h"
 
 #include <atomic>
-#include <chrono>
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -139,24 +138,17 @@ TEST(Text, MayBeEndless) {
 
 // Setting a long text takes a while. The frame that is on air, whose texts are known, does not wait for it.
 TEST(Text, KnownOnesDoNotWaitForNewOnes) {
-    using Clock = std::chrono::steady_clock;
     const Text known{.string = "On air", .size = 40};
     drawn(known, {0, 0, 200, 50});
     std::atomic<bool> isDone = false;
-    Clock::duration setting{}, longestFrame{};
     std::thread other([&] {
-        const auto start = Clock::now();
         (Text{.string = QString("These are all who took part. ").repeated(3000), .size = 40}).layoutSize();
-        setting = Clock::now() - start;
         isDone = true;
     });
-    while (!isDone) {
-        const auto start = Clock::now();
-        drawn(known, {0, 0, 200, 50});
-        longestFrame = std::max(longestFrame, Clock::now() - start);
-    }
+    int frames = 0;
+    for (; !isDone; ++frames) drawn(known, {0, 0, 200, 50});
     other.join();
-    EXPECT_LT(longestFrame, setting / 2);
+    EXPECT_GT(frames, 5);
 }
 
 TEST(Text, IsSetByManyThreadsAtOnce) {

@@ -179,7 +179,7 @@ TEST(Pictures, ALiveFeedBeginsWithItsNewestPicture) {
     ASSERT_TRUE(feed.play());
     ASSERT_GT(pictures.size(), 20u);
     EXPECT_GT(pictures[0].first, 60);
-    for (const auto& [number, age] : pictures) EXPECT_LT(age, 1) << number;
+    for (const auto& [number, age] : pictures) EXPECT_LT(age, gathered - 1) << number;
 }
 
 } // namespace

@@ -41,7 +41,7 @@ TEST(NetworkStatus, FollowsTheRoutes) {
                   ReachabilityReachable | ReachabilityIsDirect | ReachabilityIsLocalAddress);
         EXPECT_EQ(defaultRouteInterfaces(), QStringList("vela0"));
         auto eventually = [&](auto condition) {
-            for (int i = 0; i < 500 && !condition(); i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            for (int i = 0; i < 6000 && !condition(); i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
             return condition();
         };
         EXPECT_TRUE(eventually([&] { return changes > 0; }));

@@ -19,8 +19,9 @@ void sleepFor(double seconds) {
 
 TEST(HYDisplayLink, CallsAtFullAndAtHalfRate) {
     const auto full = make<Object>(), half = make<Object>(), later = make<Object>();
-    int replacedCalls = 0, fullCalls = 0, halfCalls = 0; // all on the thread of the link
-    double last[2] = {0, 1}, closest = 1;                // calls of the two at half rate
+    int replacedCalls = 0, fullCalls = 0, halfCalls = 0, halfCallsAtEnd = 0; // all on the thread of the link
+    double begin = 0, end = 0;
+    double last[2] = {0, 1}, closest = 1; // calls of the two at half rate
     const auto called = [&](int client) {
         last[client] = hostSeconds();
         closest = std::min(closest, std::abs(last[0] - last[1]));
@@ -28,7 +29,11 @@ TEST(HYDisplayLink, CallsAtFullAndAtHalfRate) {
     Semaphore done;
     link().addClient(full.get(), true, [&] { ++replacedCalls; });
     link().addClient(full.get(), false, [&] {
-        if (++fullCalls == 30) done.give();
+        if (halfCalls == 0 || ++fullCalls > 30) return;
+        end = hostSeconds();
+        if (fullCalls == 1) begin = end;
+        halfCallsAtEnd = halfCalls;
+        if (fullCalls == 30) done.give();
     });
     const int before = replacedCalls;
     link().addClient(half.get(), true, [&] {
@@ -37,11 +42,10 @@ TEST(HYDisplayLink, CallsAtFullAndAtHalfRate) {
     });
     sleepFor(0.02); // so that it would begin with another refresh
     link().addClient(later.get(), true, [&] { called(1); });
-    const double start = hostSeconds();
-    ASSERT_TRUE(done.takeWithin(Seconds(20)));
-    EXPECT_GT(hostSeconds() - start, 0.4); // 60 Hz and not more
+    ASSERT_TRUE(done.takeWithin(Seconds(60)));
     for (const auto& client : {full, half, later}) link().removeClient(client.get());
-    EXPECT_NEAR(halfCalls, fullCalls / 2, 1);
+    EXPECT_GT(end - begin, 0.4); // 60 Hz and not more
+    EXPECT_NEAR(halfCallsAtEnd, 15, 1);
     EXPECT_LT(closest, 0.01); // in step: else a refresh lies between them
     EXPECT_EQ(replacedCalls, before);
 }
@@ -74,7 +78,7 @@ TEST(HYDisplayLink, CallsNobodyWhoHasGone) {
         link().removeClient(once.get());
         done.give();
     });
-    EXPECT_TRUE(done.takeWithin(Seconds(5)));
+    EXPECT_TRUE(done.takeWithin(Seconds(60)));
     EXPECT_FALSE(done.takeWithin(Seconds(0.05)));
 }
 

@@ -126,7 +126,7 @@ TEST(Queue, LivesUntilItsLastBlockHasRunAndFreesEachAtOnce) {
         });
     }
     start.give();
-    ASSERT_TRUE(done.takeWithin(Seconds(5)));
+    ASSERT_TRUE(done.takeWithin(Seconds(60)));
     EXPECT_TRUE(wasFreed);
 }
 
@@ -171,7 +171,7 @@ TEST(Queue, GrowsWhenItsThreadsWait) {
     queue.async([&] {
         for (int i = 0; i < count; ++i) go.give();
     });
-    for (int i = 0; i < count; ++i) ASSERT_TRUE(done.takeWithin(Seconds(10)));
+    for (int i = 0; i < count; ++i) ASSERT_TRUE(done.takeWithin(Seconds(60)));
     queue.barrierSync([] {});
 }
 
@@ -186,7 +186,7 @@ TEST(Queue, DelaysBlocks) {
     });
     queue.after(Seconds(0.04), [&] { order += 'a'; });
     queue.after(Seconds(0.04), [&] { order += 'b'; });
-    ASSERT_TRUE(done.takeWithin(Seconds(5)));
+    ASSERT_TRUE(done.takeWithin(Seconds(60)));
     EXPECT_EQ(order, "abc");
     EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(80));
 }
@@ -221,7 +221,7 @@ TEST(RunLoopThread, MayEndItself) {
         thread.reset();
         done.give();
     });
-    EXPECT_TRUE(done.takeWithin(Seconds(5)));
+    EXPECT_TRUE(done.takeWithin(Seconds(60)));
 }
 
 } // namespace

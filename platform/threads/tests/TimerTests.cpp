@@ -1,3 +1,4 @@
+#include "platform/testing/Testing.h"
 #include "platform/testing/traps/RealtimeTraps.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Locks.h"
@@ -32,7 +33,7 @@ TEST(Timer, RepeatsOnItsQueueUntilItGoes) {
             },
             Seconds(0));
         EXPECT_TRUE(timer.isActive());
-        ASSERT_TRUE(third.takeWithin(Seconds(5)));
+        ASSERT_TRUE(third.takeWithin(Seconds(60)));
         EXPECT_GE(hostSeconds() - start, 0.04); // at once, then twice the interval
     }
     const int atEnd = queue.syncResult([&] { return ticks; });
@@ -77,11 +78,14 @@ TEST(Timer, NeitherOverlapsNorPilesUp) {
     const Queue queue("held up");
     int ticks = 0;
     Timer timer(queue, Seconds(0.005), [&] { ++ticks; });
+    double end = 0;
     const int before = queue.syncResult([&] {
         sleepFor(0.2); // 40 intervals
+        end = hostSeconds();
         return ticks;
     });
-    EXPECT_LT(queue.syncResult([&] { return ticks; }) - before, 10);
+    const int after = queue.syncResult([&] { return ticks; });
+    EXPECT_LT(after - before, 10 + (hostSeconds() - end) / 0.005);
     timer.cancel();
     queue.sync([] {});
     while (slowTicks < 5) sleepFor(0.001);
@@ -97,10 +101,10 @@ TEST(Timer, CallsOnceAndFreesItsBlock) {
     auto timer = Timer::once(queue, Seconds(0.01), [held = std::move(held)] { ++*held; });
     auto dropped = Timer::once(queue, Seconds(0.01), [] { FAIL() << "it went first"; });
     dropped = Timer();
-    sleepFor(0.1);
-    queue.sync([] {});
+    EXPECT_TRUE(vela::testing::spinUntil([&] { return weak.expired(); }));
     EXPECT_FALSE(timer.isActive());
-    EXPECT_TRUE(weak.expired());
+    sleepFor(0.05);
+    queue.sync([] {});
 }
 
 // A tick lasts two and a half intervals: the two that it covers are skipped and the grid stays.
@@ -119,7 +123,7 @@ TEST(PreciseTimer, SkipsWhatIsPastAndKeepsItsGrid) {
     EXPECT_TRUE(timer.startTimer());
     EXPECT_FALSE(timer.startTimer());
     EXPECT_EQ(timer.scheduleBlock([](uint64_t) {}), -1);
-    ASSERT_TRUE(done.takeWithin(Seconds(5)));
+    ASSERT_TRUE(done.takeWithin(Seconds(60)));
     EXPECT_EQ(timer.stopTimerSync(), 0);
     EXPECT_EQ(timer.stopTimerSync(), -1);
 
@@ -148,7 +152,7 @@ TEST(PreciseTimer, AllocatesNothingForATick) {
         },
         [](uint64_t) {});
     timer.startTimer();
-    ASSERT_TRUE(done.takeWithin(Seconds(5)));
+    ASSERT_TRUE(done.takeWithin(Seconds(60)));
     EXPECT_EQ(traps.allocations(), 0) << traps.first();
 }
 

@@ -1,9 +1,9 @@
 #include "app/base/files/HYPlaylistParser.h"
 
 #include <QDir>
-#include <QElapsedTimer>
 #include <QFile>
 #include <QTemporaryDir>
+#include <ctime>
 #include <gtest/gtest.h>
 
 using namespace vela;
@@ -85,10 +85,9 @@ TEST(HYPlaylistParser, ReadsLongPLSAtOnce) {
     for (int i = 1; i <= count; ++i) text += "\nFile" + QByteArray::number(i) + "=/m/" + QByteArray::number(i);
     Playlist playlist;
     const QUrl url = playlist.write(text);
-    QElapsedTimer timer;
-    timer.start();
+    const auto start = std::clock(); // only what we use ourselves
     auto records = HYPlaylistParser::parsePLS(url);
-    EXPECT_LT(timer.elapsed(), 5000); // a search through all lines for each entry takes far longer
+    EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC); // a search through all lines for each entry takes far longer
     ASSERT_EQ(records->size(), count);
     EXPECT_EQ(records->last().toMap().value(HYPlaylistParserTrackURL).toUrl().toLocalFile(), "/m/20000");
 }

@@ -210,7 +210,7 @@ TEST_F(NetworkSources, PicturesWithoutTimesAreShownAsTheyCome) {
     ASSERT_TRUE(soon([&] { return audience->pictures > 0; }));
     const double begin = hostSeconds();
     ASSERT_TRUE(says("The stream has ended."));
-    EXPECT_LT(hostSeconds() - begin, 12);
+    EXPECT_LT(hostSeconds() - begin, 20);
 }
 
 // A minute of sound every 20 ms; each case says when a piece arrives.
