@@ -20,13 +20,29 @@ namespace {
 constexpr Seconds soundInterval(0.04);
 constexpr Seconds performanceInterval(5);
 constexpr double firstFramePatience = 3; // s; then the sound begins alone
+constexpr double together = 1;           // s; recordings that are started within it begin at one moment
 constexpr double repeatPatience = 0.25;  // s that an enforced rate waits for a frame before it repeats the last
 constexpr double longestRepeat = 2;      // s; of a longer pause only the end is filled
 // The frames of the program know their moment; those of a source come when they come.
 constexpr double programTolerance = 0.5, sourceTolerance = 2; // frames
 
+bool hasPictures(const Weak<HYVideoProvider>& weakProvider) {
+    const auto provider = weakProvider.lock();
+    return provider && provider->hasVideo();
+}
+
 bool isDuration(const MediaTime& time) {
     return time.isNumeric() && time > MediaTime::zero();
+}
+
+// The moment for a recording that would begin at the given one: that of the first which was started with it. So the
+// voices of a talk that are recorded apart lie in step on an editor's timeline.
+uint64_t commonBegin(uint64_t moment) {
+    static std::atomic<uint64_t> latest = 0;
+    uint64_t begin = latest;
+    while (std::abs(double(int64_t(begin - moment))) / 1e9 > together)
+        if (latest.compare_exchange_weak(begin, moment)) return moment;
+    return begin;
 }
 
 Ref<HYAudioMixConfiguration> mixOf(const HYOutputDestinationContext& context, uint32_t bus) {
@@ -95,7 +111,8 @@ void HYOutputDispatcher::writerDidStart(const Result<void>& result, const Comple
     startedAt_ = hostSeconds();
     if (const auto engine = context_->audioEngine(); engine && writer_->audioFormatDescription())
         sound_ = std::make_unique<MixReader>(engine, mix_, writer_->audioFormatDescription()->audio);
-    if (const auto provider = videoProvider_.lock(); !provider || !provider->hasVideo()) beginAt(runningSince_);
+    const bool isRecording = writer_->URL().isLocalFile();
+    if (!hasPictures(videoProvider_) && !isRecording) beginAt(runningSince_);
     const auto weak = weakOf(this);
     soundTimer_ = Timer(ioQueue_, soundInterval, [weak] {
         if (const auto self = weak.lock()) self->tick();
@@ -181,7 +198,10 @@ void HYOutputDispatcher::take(const RenderedFrameRef& frame, uint64_t arrival, b
     requireCurrent(ioQueue_);
     if (!frame || !frame->pixelBuffer) return;
     const uint64_t moment = isOfProgram ? frame->hostTime : arrival;
-    if (!begin_) beginAt(moment);
+    if (!begin_) {
+        beginAt(moment);
+        if (writer_->URL().isLocalFile()) commonBegin(moment);
+    }
     const MediaTime duration = isDuration(frame->duration) ? frame->duration : frameDuration_;
     const auto time = grid_.place(double(int64_t(moment - *begin_)) / 1e9, duration,
                                   isOfProgram ? programTolerance : sourceTolerance);
@@ -228,8 +248,12 @@ PixelBufferRef HYOutputDispatcher::prepared(const PixelBufferRef& picture) const
 void HYOutputDispatcher::tick() {
     requireCurrent(ioQueue_);
     const uint64_t now = hostTime();
-    if (!begin_ && double(now - runningSince_) / 1e9 > firstFramePatience) beginAt(runningSince_);
-    if (!begin_) return;
+    if (!begin_) {
+        // The engine keeps what was heard meanwhile.
+        const double patience = hasPictures(videoProvider_) ? firstFramePatience : together;
+        if (double(now - runningSince_) / 1e9 <= patience) return;
+        beginAt(writer_->URL().isLocalFile() ? commonBegin(runningSince_) : runningSince_);
+    }
     if (latest_ && framesInFlight_ == 0) repeatUntil(double(int64_t(now - *begin_)) / 1e9 - repeatPatience);
     if (!sound_) return;
     while (const auto piece = sound_->read()) writer_->appendSampleBuffer(piece);

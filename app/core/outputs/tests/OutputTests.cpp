@@ -51,8 +51,11 @@ public:
     std::vector<SampleBufferRef> pictures() { return std::lock_guard(mutex_), pictures_; }
     std::vector<SampleBufferRef> sound() { return std::lock_guard(mutex_), sound_; }
 
+    QUrl URL() const override { return file; }
+
     bool holdsStart = false;
     std::atomic<bool> isClosed = false;
+    QUrl file; // of a recording, from before its start
 
 private:
     std::mutex mutex_;
@@ -216,6 +219,32 @@ TEST_F(Outputs, ASlowWriterLosesPicturesButNoSound) {
         samples += piece->sampleCount;
     }
     EXPECT_LE(double(samples) / 48000, double(hostTime() - begin) / 1e9);
+}
+
+// An editor lays the voices of a talk beside its film, all from zero.
+TEST_F(Outputs, ARecordingOfSoundAloneBeginsWithTheFilmThatWasStartedWithIt) {
+    const auto film = make<KeepingWriter>(), voice = make<KeepingWriter>();
+    film->file = QUrl::fromLocalFile("/film.mov");
+    voice->file = QUrl::fromLocalFile("/voice.m4a");
+    auto format = std::make_shared<FormatDescription>();
+    format->audio = AudioStreamDescription::interleaved(48000, 2, 32, true);
+    voice->setAudioFormatDescription(format);
+    const auto filming = run(film);
+    const uint64_t begin = hostTime() - uint64_t(0.4e9); // much earlier than the voice
+    give(*filming, begin, 0, {1, 30});
+    ASSERT_TRUE(spinUntil([&] { return film->pictures().size() == 1; }));
+    program->updateProviderType(HYVideoProviderKind::None);
+    const auto recording = run(voice);
+    EXPECT_TRUE(spinUntil(
+        [&] {
+            const auto sound = voice->sound();
+            if (sound.empty()) return false;
+            const double end = sound.back()->presentationTime().seconds() + sound.back()->sampleCount / 48000.0;
+            return double(hostTime() - begin) / 1e9 - end < 0.3;
+        },
+        30000));
+    stop(recording);
+    stop(filming);
 }
 
 TEST_F(Outputs, AStartThatIsPendingRefusesAnotherAndIsEndedByAStop) {
