@@ -6,6 +6,7 @@
 #include "app/base/uikit/controls/kit/Form.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/layers/HYVideoLayer.h"
+#include "app/core/layers/HYVideoLayerSetting.h"
 #include "app/window/mixer/DynamicsPopover.h"
 #include "app/window/mixer/HYAudioControl.h"
 #include "app/window/mixer/MixLevels.h"
@@ -14,6 +15,7 @@
 #include "platform/ui/Images.h"
 #include "platform/ui/SegmentedControl.h"
 
+#include <QPointer>
 #include <QScrollArea>
 
 namespace vela {
@@ -60,6 +62,7 @@ HYAudioMixConfigurationViewController::HYAudioMixConfigurationViewController(con
 
 void HYAudioMixConfigurationViewController::cleanup() {
     tokens_.clear();
+    nameTokens_.clear();
     mixConfiguration = nullptr;
 }
 
@@ -125,6 +128,7 @@ void HYAudioMixConfigurationViewController::updateRows() {
     if (mixTableView_->widget() && std::ranges::equal(rows, faders_, {}, {}, [](const auto& one) { return one.first; }))
         return;
     faders_.clear();
+    nameTokens_.clear();
     Form form(this);
     for (const auto& row : rows) {
         const auto layer = std::dynamic_pointer_cast<HYVideoLayer>(row->layer());
@@ -132,11 +136,7 @@ void HYAudioMixConfigurationViewController::updateRows() {
         fader->setLevelSource(levelSourceFor(layer, mix));
         bindControl(fader, "enabled", refOf(this), "layerVolumesAreEnabled");
         faders_.append({row, fader});
-        auto* name = new Label;
-        name->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
-        name->setFixedWidth(Form::labelWidth);
-        bindControl(name, "value", layer, "name");
-        FormRow& line = form.wide(name).add(fader);
+        FormRow& line = form.wide(namesOf(layer)).add(fader);
         if (!mix->isMasterMixConfiguration())
             line.add(switchFor(row, "Mute", HYThemeButton::Mute)).add(switchFor(row, "Solo", HYThemeButton::Solo));
     }
@@ -145,6 +145,35 @@ void HYAudioMixConfigurationViewController::updateRows() {
     mixTableView_->setFixedHeight(
         rows.isEmpty() ? 0 : std::min(mixTableView_->widget()->sizeHint().height(), mostTableHeight));
     updateMuteStates();
+}
+
+// The layer's, and below it the variant's, as in the layer stack: several layers are called "Audio Only", and only the
+// second line tells whose voice it is.
+QWidget* HYAudioMixConfigurationViewController::namesOf(const Ref<HYVideoLayer>& layer) {
+    auto* names = new QWidget;
+    names->setFixedWidth(Form::labelWidth);
+    auto* column = new QVBoxLayout(names);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(0);
+    auto *name = new Label, *variant = new Label({}, Font::Note, Tone::Secondary);
+    for (Label* label : {name, variant}) {
+        label->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
+        column->addWidget(label);
+    }
+    variant->setObjectName("variant");
+    bindControl(name, "value", layer, "name");
+    if (!layer) return names;
+    const auto update = [weak = weakOf(layer.get()), shown = QPointer(variant)] {
+        const auto named = weak.lock();
+        if (!named || !shown) return;
+        const auto live = named->liveSetting(), setting = live ? live : named->editSetting();
+        shown->setText(setting ? setting->name() : QString());
+    };
+    for (const char* key : {"editSetting.name", "liveSetting.name"})
+        nameTokens_.push_back(
+            layer->observe(this, key, [update](const Change&) { dispatch_async_to_main_if_needed(update); }));
+    update();
+    return names;
 }
 
 void HYAudioMixConfigurationViewController::updateMuteStates() {

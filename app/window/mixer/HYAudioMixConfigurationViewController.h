@@ -9,6 +9,7 @@ namespace vela {
 
 class DynamicsPopover;
 class HYAudioControl;
+class HYVideoLayer;
 class SegmentedControl;
 
 // One mix: what leaves it, with mute and dynamics, and how each layer is heard in it. Main thread.
@@ -33,6 +34,7 @@ private:
     using Row = HYAudioMixConfiguration::Row;
     QWidget* makeOutputStrip();
     void updateRows();
+    QWidget* namesOf(const Ref<HYVideoLayer>& layer);
     void updateMuteStates();
     void segmentWasPressed(int segment);
     void follow(const QString& keyPath, void (HYAudioMixConfigurationViewController::*update)());
@@ -42,7 +44,7 @@ private:
     SegmentedControl* segmentedControl_ = nullptr;
     QScrollArea* mixTableView_ = nullptr;
     QList<std::pair<Ref<Row>, HYAudioControl*>> faders_;
-    std::vector<Token> tokens_;
+    std::vector<Token> tokens_, nameTokens_;
 };
 
 } // namespace vela
