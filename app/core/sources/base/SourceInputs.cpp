@@ -11,7 +11,7 @@ class MissingSource : public RenderedSource {
 public:
     explicit MissingSource(const QString& identifier) : identifier_(identifier) {}
     QString identifier() const override { return identifier_; }
-    QString name() const override { return QStringLiteral("None"); }
+    QString name() const override { return {}; } // so what was named after the source stays so
     void activateForRenderingTarget(HYRenderingTarget) override {}
     void deactivateForRenderingTarget(HYRenderingTarget) override {}
 

@@ -102,12 +102,16 @@ void SourceParameterViewController::updateMenu() {
         item ? popUp.addItem(item->title(), item->representedObject, 0, item->icon()) : popUp.addSeparatorItem();
         if (item && !item->isEnabled()) popUp.setItemEnabled(popUp.count() - 1, false);
     }
+    const bool isMissing = !chosen && renderer()->sourceForInputKey(key());
+    if (isMissing) popUp.addItem(QStringLiteral("Missing Source"), {}, MissingTag);
     if (popUp.count() > 0) popUp.addSeparatorItem();
     addOtherItems(popUp);
-    if (!chosen || !popUp.selectItemWithRepresentedObject(toVariant(chosen))) popUp.selectItemWithTag(NoneTag);
+    if (!chosen || !popUp.selectItemWithRepresentedObject(toVariant(chosen)))
+        popUp.selectItemWithTag(isMissing ? MissingTag : NoneTag);
 }
 
 void SourceParameterViewController::changeParameter(const ActionSender& item) {
+    if (item.tag == MissingTag) return; // it stays the choice until it is back
     setSource(fromVariant<Ref<HYSource>>(item.representedObject).value_or(nullptr));
 }
 

@@ -26,7 +26,7 @@ protected:
     // Below the sources. One of them has the tag `NoneTag`.
     virtual void addOtherItems(PopUpButton& popUp) const = 0;
     virtual void changeParameter(const ActionSender& item);
-    enum { NoneTag = 99999 };
+    enum { NoneTag = 99999, MissingTag = 99998 };
 
 private:
     void updateMenu();
