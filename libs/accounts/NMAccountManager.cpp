@@ -41,13 +41,20 @@ NMAccountManager& NMAccountManager::shared() {
 void NMAccountManager::setup() {
     tokenCheck_ = NotificationCenter::shared().observe(this, NMAccountTokenExpirationCheckNotification, nullptr,
                                                        [this](Notification&) { checkTokenExpiration(); });
+    // The key ring may hang, and is read on a thread that can wait.
     const auto fetchMissing = [this](Notification&) {
-        if (!obstacle()) return;
-        fetchAccounts();
-        NotificationCenter::shared().post(NMAccountsAccountsDidChangeNotification);
+        Queue::global().async([this] {
+            if (!obstacle()) return;
+            auto& keychain = NMDataStore::shared().keychain();
+            keychain.load();
+            if (keychain.obstacle()) return;
+            Queue::main().async([this] {
+                fetchAccounts();
+                NotificationCenter::shared().post(NMAccountsAccountsDidChangeNotification);
+            });
+        });
     };
-    secretsToken_ =
-        NotificationCenter::shared().observe(this, SecretsDidOpenNotification, nullptr, fetchMissing, Queue::main());
+    secretsToken_ = NotificationCenter::shared().observe(this, SecretsDidOpenNotification, nullptr, fetchMissing);
 }
 
 void NMAccountManager::setDelegateOfWebServiceRequirements(
