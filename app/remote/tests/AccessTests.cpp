@@ -158,9 +158,10 @@ TEST_F(Access, ABrowserIsOpenedWithATicketForOneRequest) {
     HYHTTPSecurityProvider::shared().password = "abc";
     EXPECT_TRUE(HYHTTPServer::openInBrowser(server->baseURLForDocument(*show, false)));
     setDesktopAnswerer(before);
-    EXPECT_FALSE(opened.contains("abc") || opened.contains(HashOfAbc));
+    const QString place = opened.section("?ticket=", 0, 0), made = opened.section("?ticket=", 1);
+    EXPECT_FALSE(place.contains("abc") || made == "abc" || made.contains(HashOfAbc)); // a ticket may have any letters
 
-    const HttpHeaders ticket{{"X-VelaCast-Ticket", opened.section("?ticket=", 1).toLatin1()}};
+    const HttpHeaders ticket{{"X-VelaCast-Ticket", made.toLatin1()}};
     const Reply digest = ask("GET", "/api/v1/password-digest", {}, ticket);
     EXPECT_EQ(digest["digest"], QString(HashOfAbc));
     EXPECT_EQ(ask("GET", "/api/v1/password-digest", {}, ticket).status, 401);
