@@ -195,6 +195,11 @@ void HYAppDelegate::quitUnasked() {
     quit();
 }
 
+void HYAppDelegate::quitWithoutDisplay() {
+    quitUnasked();
+    HYDocumentController::sharedDocumentController().stopAllOutputs(); // it may have been quitting, and not so far
+}
+
 void HYAppDelegate::askBeforeSessionEnds(QSessionManager& session) {
     sessionMayEnd_ = false; // whatever was answered to a log-out that came to nothing
     if (isQuitting_ || !session.allowsInteraction()) return;

@@ -29,6 +29,8 @@ public:
     void quit();
     // Quits at an end from outside, when nobody can be asked: what is not saved is kept for the next launch.
     void quitUnasked();
+    // The event loop will not run again, so all that is live ends here.
+    void quitWithoutDisplay();
 
     // A web address of ours ("velacast2://api/v1/…"). False when it isn't for us.
     bool handleURL(const QUrl& url);

@@ -1,5 +1,4 @@
 #include "app/base/uikit/controls/HYTheme.h"
-#include "app/core/document/HYDocumentController.h"
 #include "app/launch/HYAppDelegate.h"
 #include "app/launch/HYApplication.h"
 #include "app/launch/LogSetup.h"
@@ -95,10 +94,7 @@ int run(int argc, char** argv) {
 // they mean would destroy the statics of all libraries first, while recordings are being written.
 extern "C" void exit(int result) noexcept {
     const auto quit = [] {
-        auto* delegate = HYAppDelegate::shared();
-        if (!delegate) return;
-        delegate->quitUnasked();
-        HYDocumentController::sharedDocumentController().stopAllOutputs(); // it may have been quitting, and not so far
+        if (auto* delegate = HYAppDelegate::shared()) delegate->quitWithoutDisplay();
     };
     if (isMainThread()) {
         quit();
