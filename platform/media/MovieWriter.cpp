@@ -327,9 +327,8 @@ Result<void> MovieWriter::finish(std::function<void(const Error&)> failed) {
 QString MovieWriter::path() const {
     const QFile& file = state_->file;
     struct stat open, named;
-    if (::fstat(file.handle(), &open) != 0) return {};
-    if (!S_ISREG(open.st_mode)) return file.fileName(); // nobody moves a device
-    if (!isDiskThere()) return file.fileName();
+    if (!isDiskThere() || ::fstat(file.handle(), &open) != 0) return file.fileName(); // the next writes will tell
+    if (!S_ISREG(open.st_mode)) return file.fileName();                               // nobody moves a device
     if (open.st_nlink == 0) return {};
     if (::stat(QFile::encodeName(file.fileName()).constData(), &named) == 0 && named.st_ino == open.st_ino &&
         named.st_dev == open.st_dev)
