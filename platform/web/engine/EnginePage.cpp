@@ -10,6 +10,7 @@
 #include <QWebEngineHistory>
 #include <QWebEngineLoadingInfo>
 #include <QWebEngineScript>
+#include <QWebEngineScriptCollection>
 #include <QWebEngineView>
 #include <csignal>
 
@@ -138,7 +139,13 @@ void EnginePage::loadingChanged(const QWebEngineLoadingInfo& info) {
     if (info.status() == Info::LoadFailedStatus && !isRefusal) return fail(reasonOf(info));
     // On a busy machine Qt may load a page without the scripts that it is to begin with.
     const bool needsScripts = !options_.startScript.isEmpty() || !options_.messageHandler.isEmpty();
-    if (needsScripts && !page_->hasDocument && timeOut_.isActive()) return reload();
+    if (needsScripts && !page_->hasDocument && timeOut_.isActive()) {
+        auto& scripts = page_->scripts(); // the renderer may have missed them for good, so it gets them once more
+        const auto all = scripts.toList();
+        scripts.clear();
+        scripts.insert(all);
+        return reload();
+    }
     timeOut_.stop();
     if (onFinish) onFinish();
 }

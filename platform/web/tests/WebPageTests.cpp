@@ -151,7 +151,7 @@ TEST_F(WebPages, AScriptIsAnsweredWhenItsRendererIsKilled) {
 }
 
 TEST_F(WebPages, AHungPageFailsAndCanBeLoadedAgain) {
-    open({.longestHang = 4});
+    open({.longestHang = 12}); // a new renderer may need seconds until it answers
     ASSERT_EQ(load("/"), "finished");
     page->evaluate("for (;;);");
     EXPECT_EQ(nextOutcome(), "failed");
