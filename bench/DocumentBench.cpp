@@ -5,8 +5,9 @@
 #include "Ratios.h"
 #include "app/core/engines/HYProgramRenderingEngine.h"
 
-#include <QApplication>
+#include <QCoreApplication>
 #include <QTemporaryDir>
+#include <gtest/gtest.h>
 
 using namespace vela;
 using namespace vela::testing;
@@ -24,12 +25,12 @@ Ref<HYDocument> storedShow(int layers, const QString& path) {
         if (i % 2 == 0) layer->editSetting()->setSource(pictures[i], "hyIn_VideoSourceAImage");
         while (layer->settings().size() < 10) layer->addSetting();
     }
-    if (!show->saveToURL(QUrl::fromLocalFile(path), HYDocument::SaveAs)) qFatal("The show could not be saved.");
+    EXPECT_TRUE(storeShow(show, QUrl::fromLocalFile(path), HYDocument::SaveAs));
     return show;
 }
 
-void save(HYDocument& show) {
-    (void)show.saveToURL(show.fileURL(), HYDocument::Save);
+void save(const Ref<HYDocument>& show) {
+    EXPECT_TRUE(storeShow(show, show->fileURL(), HYDocument::Save));
 }
 
 void openAndClose(const HYDocument& show) {
@@ -37,11 +38,7 @@ void openAndClose(const HYDocument& show) {
     QCoreApplication::processEvents();
 }
 
-} // namespace
-
-int main(int argc, char** argv) {
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    const QApplication application(argc, argv);
+TEST(Documents, ALargeShowIsOpenedAndSavedInTimeAndHoldsUpNoFrame) {
     const QTemporaryDir folder;
     const auto small = storedShow(10, folder.filePath("Small.hyshow"));
     const auto large = storedShow(100, folder.filePath("Large.hyshow"));
@@ -50,20 +47,22 @@ int main(int argc, char** argv) {
     const int openSmall = opening.add("open a tenth", [&] { openAndClose(*small); });
     const int openLarge = opening.add("open", [&] { openAndClose(*large); });
     opening.run(5);
-    const int saveSmall = saving.add("save a tenth", [&] { save(*small); });
-    const int saveLarge = saving.add("save", [&] { save(*large); });
+    const int saveSmall = saving.add("save a tenth", [&] { save(small); });
+    const int saveLarge = saving.add("save", [&] { save(large); });
     saving.run(5);
-    const bool opensFast = opening.atMost(openLarge, openSmall, 12),
-               savesFast = saving.atMost(saveLarge, saveSmall, 12);
+    EXPECT_TRUE(opening.atMost(openLarge, openSmall, 12));
+    EXPECT_TRUE(saving.atMost(saveLarge, saveSmall, 12));
 
     large->activate();
     while (large->programRenderingEngine->totalFrameCount() < 60)
         QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
     const auto frames = std::make_shared<LateFrames>();
     large->programRenderingEngine->addProgramRenderingDelegate(frames);
-    while (frames->all < 60) save(*large);
+    while (frames->all < 60) save(large);
     std::printf("late frames while saving: %d of %d\n", frames->late.load(), frames->all.load());
+    EXPECT_EQ(frames->late, 0);
     small->cleanup();
     large->cleanup();
-    return opensFast && savesFast && frames->late == 0 ? 0 : 1;
 }
+
+} // namespace

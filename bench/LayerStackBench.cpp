@@ -3,7 +3,8 @@
 #include "Ratios.h"
 #include "app/window/layerstack/HYLayerColumnSplitViewController.h"
 
-#include <QApplication>
+#include <QCoreApplication>
+#include <gtest/gtest.h>
 
 using namespace vela;
 using namespace vela::testing;
@@ -42,11 +43,7 @@ struct OpenShow {
     const Ref<HYLayerColumnSplitViewController> column = make<HYLayerColumnSplitViewController>(show);
 };
 
-} // namespace
-
-int main(int argc, char** argv) {
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    const QApplication application(argc, argv);
+TEST(LayerStack, TakesNoLongerWithManyLayers) {
     OpenShow small(10), large(100);
 
     Ratios selecting, adding;
@@ -58,6 +55,8 @@ int main(int argc, char** argv) {
     const int addLarge = adding.add(
         "add to 100", [&] { large.add(); }, [&] { large.remove(); });
     adding.run(41);
-    const bool selectsFast = selecting.atMost(selectLarge, selectSmall, 2);
-    return adding.atMost(addLarge, addSmall, 2) && selectsFast ? 0 : 1;
+    EXPECT_TRUE(selecting.atMost(selectLarge, selectSmall, 2));
+    EXPECT_TRUE(adding.atMost(addLarge, addSmall, 2));
 }
+
+} // namespace

@@ -4,7 +4,8 @@
 #include "app/window/sourcelist/HYSourceRepositoryViewController.h"
 #include "app/window/sourcelist/panel/HYSourceRepositoryOutlineView.h"
 
-#include <QApplication>
+#include <QCoreApplication>
+#include <gtest/gtest.h>
 
 using namespace vela;
 using namespace vela::testing;
@@ -42,11 +43,7 @@ struct Panel {
     int turn = 0;
 };
 
-} // namespace
-
-int main(int argc, char** argv) {
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    const QApplication application(argc, argv);
+TEST(SourcesPanel, TakesNoLongerWithManySources) {
     Panel small(20), large(200);
 
     Ratios selecting, adding;
@@ -59,6 +56,8 @@ int main(int argc, char** argv) {
     };
     const int addSmall = addTo("add to 20", small), addLarge = addTo("add to 200", large);
     adding.run(31);
-    const bool selectsFast = selecting.atMost(selectLarge, selectSmall, 2);
-    return adding.atMost(addLarge, addSmall, 2) && selectsFast ? 0 : 1;
+    EXPECT_TRUE(selecting.atMost(selectLarge, selectSmall, 2));
+    EXPECT_TRUE(adding.atMost(addLarge, addSmall, 2));
 }
+
+} // namespace
