@@ -95,9 +95,13 @@ private:
         return AVERROR_EXIT;
     }
 
-    bool isOver() const { return stream_.isCancelled() || hostSeconds() > deadline_; }
+    bool isOver() {
+        const double now = hostSeconds(), sinceLook = now - std::exchange(lookedAt_, now);
+        if (sinceLook > 1) deadline_ += sinceLook; // the program itself stood still
+        return stream_.isCancelled() || now > deadline_;
+    }
 
-    Result<void> failure(const QString& what, int status) const {
+    Result<void> failure(const QString& what, int status) {
         if (stream_.isCancelled() || hasEnded_) return {};
         if (bytesInVain_ > size_t(bufferSize) / 4) return mediaError("What is sent holds no picture or sound.");
         // A packet that was still under way may have put the deadline off again.
@@ -105,7 +109,7 @@ private:
     }
 
     const LiveStream& stream_;
-    double deadline_;
+    double deadline_, lookedAt_ = hostSeconds();
     size_t bytesInVain_ = 0; // since the last sample
     bool hasEnded_ = false;
     std::optional<RawPictures> raw_;
