@@ -63,12 +63,15 @@ bool hasVisibleWindow() {
                        [](QWidget* window) { return window->isVisible() && !qobject_cast<QDialog*>(window); });
 }
 
-// The user reads a message, answers a question, or waits for a show that is being opened.
+// Or answers a question.
+bool readsMessage() {
+    return std::ranges::any_of(existingWindowsInCurrentProcess(),
+                               [](QWidget* window) { return window->isVisible() && qobject_cast<QDialog*>(window); });
+}
+
+// The user reads a message, or waits for a show that is being opened.
 bool isBusyElsewhere() {
-    const auto windows = existingWindowsInCurrentProcess();
-    return NMProgressController::sharedController().isVisible() || std::ranges::any_of(windows, [](QWidget* window) {
-               return window->isVisible() && qobject_cast<QDialog*>(window);
-           });
+    return NMProgressController::sharedController().isVisible() || readsMessage();
 }
 
 bool hasVisibleMenuBar() {
@@ -149,7 +152,9 @@ void HYAppDelegate::finishLaunching() {
     isRunning_ = true;
     for (const QString& file : std::exchange(waitingFiles_, {})) openOrTell(file);
     // Now, so that questions which wait for the next turn come up in front.
-    if (hasDisplay() && !hasVisibleWindow()) openUntitledFile();
+    if (!hasDisplay() || hasVisibleWindow()) return;
+    // Who reads why their show can't be opened is offered a new one afterwards: now, Return would make it.
+    readsMessage() ? windowWillClose(true) : openUntitledFile();
 }
 
 // Whoever has documents offers a new one. Without them there are only the preferences.

@@ -105,11 +105,13 @@ void HYDocumentController::presentFailure(const Ref<HYDocument>&, bool, const Er
     logMessage(QStringLiteral("Error opening document: %1 %2")
                    .arg(error.localizedDescription(), error.localizedRecoverySuggestion()));
     if (!hasDisplay()) return;
-    Alert::forError(error).beginSheet(nullptr, [](int, bool) {
+    QWidget* const told = Alert::forError(error).beginSheet(nullptr, [](int, bool) {
         // Without any window the application would end now, though nobody has asked for that.
         const auto& shows = sharedDocumentController();
         if (shows.loads_.empty() && shows.documents().isEmpty()) Actions::send("newDocument:");
     });
+    // Only a show keeps the keyboard: in the window that offers new ones, Return would make one.
+    if (told && sharedDocumentController().documents().isEmpty()) told->activateWindow();
 }
 
 // ---- The list
