@@ -13,7 +13,7 @@ void PulseDefaults::compareSoon() {
 
 bool PulseDefaults::areKnown() {
     if (Clock::now() < due_) return areKnown_;
-    due_ = Clock::time_point::max();
+    due_ = Clock::now() + std::chrono::seconds(10); // also when this time nothing comes of it
     close();
     newer_ = pa_context_new(pa_mainloop_get_api(loop_), "velaCast");
     if (!newer_) return areKnown_; // out of memory or files
@@ -47,8 +47,7 @@ void PulseDefaults::told(const pa_context* context, const pa_server_info& info) 
     }
     areKnown_ = names == newest_;
     close();
-    if (text(info.server_name).find("PipeWire") != std::string::npos)
-        due_ = std::min(due_, Clock::now() + std::chrono::seconds(10));
+    if (text(info.server_name).find("PipeWire") == std::string::npos) due_ = Clock::time_point::max();
 }
 
 void PulseDefaults::close() {
