@@ -67,7 +67,7 @@ private:
         }
         pa_context_set_state_callback(
             context_, [](pa_context*, void* self) { static_cast<Connection*>(self)->stateChanged(); }, this);
-        defaults_.emplace(loop, context_);
+        defaults_.emplace(loop, context_, true);
         const auto& server = owner_.server_;
         pa_context_connect(context_, server.isEmpty() ? nullptr : server.constData(),
                            mayStartServer ? PA_CONTEXT_NOFLAGS : PA_CONTEXT_NOAUTOSPAWN, nullptr);

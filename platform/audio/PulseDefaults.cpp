@@ -40,7 +40,7 @@ void PulseDefaults::ask(pa_context* context) {
 // The older connection is asked last: by then it knows all that it will ever be told.
 void PulseDefaults::told(const pa_context* context, const pa_server_info& info) {
     const auto text = [](const char* name) { return std::string(name ? name : ""); };
-    const Names names{text(info.default_sink_name), text(info.default_source_name)};
+    const Names names{text(info.default_sink_name), wantsInput_ ? text(info.default_source_name) : std::string()};
     if (context == newer_) {
         newest_ = names;
         return ask(connection_);

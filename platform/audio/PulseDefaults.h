@@ -14,8 +14,9 @@ namespace vela {
 // of them reaches none of the others, and they are never told later. All of it runs on the connection's thread.
 class PulseDefaults {
 public:
-    // The connection ends right after this object, and its loop later.
-    PulseDefaults(pa_mainloop* loop, pa_context* connection) : loop_(loop), connection_(connection) {}
+    // The connection ends right after this object, and its loop later. `wantsInput`: the default input matters, too.
+    PulseDefaults(pa_mainloop* loop, pa_context* connection, bool wantsInput)
+        : loop_(loop), connection_(connection), wantsInput_(wantsInput) {}
     ~PulseDefaults() { close(); }
     PulseDefaults(const PulseDefaults&) = delete;
 
@@ -36,6 +37,7 @@ private:
 
     pa_mainloop* const loop_;
     pa_context *const connection_, *newer_ = nullptr;
+    const bool wantsInput_;
     Clock::time_point due_ = Clock::time_point::max();
     Names newest_;
     bool areKnown_ = true;

@@ -38,7 +38,7 @@ class Listener {
 public:
     explicit Listener(const PlayedSoundRequest& request) : request_(request) {
         if (!context_) return;
-        defaults_.emplace(loop_, context_);
+        defaults_.emplace(loop_, context_, false);
         pa_context_set_state_callback(context_, call<&Listener::contextChanged>, this);
         pa_context_set_subscribe_callback(
             context_, [](pa_context*, pa_subscription_event_type_t, uint32_t, void* self) { of(self).ask(); }, this);
