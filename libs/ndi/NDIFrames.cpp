@@ -1,6 +1,7 @@
 #include "libs/ndi/NDIFrames.h"
 
 #include "platform/frames/PixelConversion.h"
+#include "platform/frames/PixelMaker.h"
 #include "platform/threads/Log.h"
 
 #include <cstring>
@@ -40,6 +41,23 @@ void copyMultiplied(const NDIVideoFrame& frame, PixelBuffer& picture) {
                                         {{data, frame.width, frame.height, frame.lineStride}}, nullptr);
     view->attachments.straightAlpha = true;
     convertPixels(*view, picture);
+}
+
+// By which all programs read video of that size. Ours is another one for some, such as half of full HD.
+QString matrixFor(QSize size) {
+    return size.width() > 720 || size.height() > 576 ? QStringLiteral("709") : QStringLiteral("601");
+}
+
+PixelBufferRef videoOf(const PixelBufferRef& picture) {
+    const auto video = PixelBuffer::create(picture->size(), PixelFormat::UYVY);
+    if (!video) return nullptr;
+    const QString matrix = matrixFor(picture->size()), &known = picture->attachments.yCbCrMatrix;
+    video->attachments.yCbCrMatrix = matrix;
+    const bool isRight = known.isEmpty() ? hasUsualMatrix(*video) : known == matrix;
+    if (picture->format() == PixelFormat::UYVY && isRight) return picture;
+    const PixelBufferRef pixels = hasPixelMaker(*picture) ? PixelBuffer::bgra(picture) : picture;
+    if (!pixels || !convertPixels(*pixels, *video)) return nullptr;
+    return video;
 }
 
 } // namespace
@@ -83,6 +101,7 @@ SampleBufferRef sampleBufferFromNDIFrame(const NDIVideoFrame& frame, std::option
     const bool hasAlpha = frame.fourCC == ndiFourCC("BGRA") || frame.fourCC == ndiFourCC("RGBA");
     picture->attachments.opaque = !hasAlpha;
     picture->attachments.straightAlpha = hasAlpha && format != PixelFormat::BGRA;
+    if (format == PixelFormat::UYVY) picture->attachments.yCbCrMatrix = matrixFor(size);
     if (format == PixelFormat::BGRA)
         copyMultiplied(frame, *picture);
     else
@@ -112,7 +131,7 @@ std::optional<NDIVideoFrame> ndiVideoFrameOf(const SampleBuffer& buffer) {
     const bool hasAlpha =
         !given->attachments.opaque && (given->format() == PixelFormat::BGRA || given->format() == PixelFormat::RGBA ||
                                        given->format() == PixelFormat::ARGB);
-    const PixelBufferRef image = convertedPixels(given, hasAlpha ? PixelFormat::BGRA : PixelFormat::UYVY);
+    const PixelBufferRef image = hasAlpha ? PixelBuffer::bgra(given) : videoOf(given);
     if (!image) return std::nullopt;
     const PixelBuffer& picture = *image;
     NDIVideoFrame frame{.width = picture.width(),
