@@ -43,15 +43,13 @@ void copyMultiplied(const NDIVideoFrame& frame, PixelBuffer& picture) {
     convertPixels(*view, picture);
 }
 
-// By which all programs read video of that size. Ours is another one for some, such as half of full HD.
-QString matrixFor(QSize size) {
-    return size.width() > 720 || size.height() > 576 ? QStringLiteral("709") : QStringLiteral("601");
-}
+// By which the runtime, and so each program that asks it for RGB, reads video of any size.
+const QString matrix = QStringLiteral("709");
 
 PixelBufferRef videoOf(const PixelBufferRef& picture) {
     const auto video = PixelBuffer::create(picture->size(), PixelFormat::UYVY);
     if (!video) return nullptr;
-    const QString matrix = matrixFor(picture->size()), &known = picture->attachments.yCbCrMatrix;
+    const QString& known = picture->attachments.yCbCrMatrix;
     video->attachments.yCbCrMatrix = matrix;
     const bool isRight = known.isEmpty() ? hasUsualMatrix(*video) : known == matrix;
     if (picture->format() == PixelFormat::UYVY && isRight) return picture;
@@ -101,7 +99,7 @@ SampleBufferRef sampleBufferFromNDIFrame(const NDIVideoFrame& frame, std::option
     const bool hasAlpha = frame.fourCC == ndiFourCC("BGRA") || frame.fourCC == ndiFourCC("RGBA");
     picture->attachments.opaque = !hasAlpha;
     picture->attachments.straightAlpha = hasAlpha && format != PixelFormat::BGRA;
-    if (format == PixelFormat::UYVY) picture->attachments.yCbCrMatrix = matrixFor(size);
+    if (format == PixelFormat::UYVY) picture->attachments.yCbCrMatrix = matrix;
     if (format == PixelFormat::BGRA)
         copyMultiplied(frame, *picture);
     else

@@ -265,13 +265,12 @@ TEST(NDIFrames, ColoursStayWhenAPictureIsPassedOn) {
 }
 
 TEST(NDIFrames, VideoHasTheMatrixThatOthersExpect) {
-    const std::pair<QSize, int> cases[] = {{{720, 576}, 81}, {{960, 540}, 63}, {{1280, 720}, 63}};
-    for (const auto& [size, luma] : cases) {
+    for (const QSize size : {QSize(720, 576), QSize(960, 540), QSize(1280, 720)}) {
         QImage red(size, QImage::Format_RGB32);
         red.fill(Qt::red);
         const auto sent =
             ndiVideoFrameOf(*SampleBuffer::video(PixelBuffer::fromImage(red), {MediaTime(1, 30), MediaTime::zero()}));
-        EXPECT_NEAR(uint8_t(sent->data[1]), luma, 1) << size.width();
+        EXPECT_NEAR(uint8_t(sent->data[1]), 63, 1) << size.width();
         std::optional<PixelBufferPool> pool;
         const QColor received = PixelBuffer::image(sampleBufferFromNDIFrame(*sent, pool)->image).pixelColor(1, 1);
         EXPECT_NEAR(received.red(), 255, 2);
