@@ -35,7 +35,10 @@ Ref<HYVideoLayer> HYVideoLayer::withDictionaryRepresentation(const Ref<Show>& sh
     if (layer->settings().isEmpty()) return nullptr;
     layer->restoreTriggers(dictionary);
     // Nobody else knows the layer yet, so this need not be the main thread.
-    if (const Setting live = layer->settingWithIdentifier(text("liveSetting"))) layer->request(live, false);
+    if (const Setting live = layer->settingWithIdentifier(text("liveSetting"))) {
+        layer->seenSetting_.show(live.get(), true);
+        layer->request(live, false);
+    }
     layer->restoredAppearance_ = layer->appearance_;
     velaLog(LogUndo, 3, layer->description());
     return layer;

@@ -220,6 +220,17 @@ TEST_F(LiveState, APressRightAfterSomebodyElsesChangeMeansWhatWasSeen) {
     EXPECT_FALSE(isOn()) << "it had just ended by itself";
 }
 
+TEST_F(LiveState, ALayerThatWasStoredOnAirGoesOffAtTheFirstPress) {
+    const Layer stored = addLayer();
+    stored->toggleActiveState();
+    const auto opened = newShow();
+    opened->layers->loadLayersFromArray(QVariantList{stored->dictionaryRepresentation()}, {});
+    const Layer layer = opened->layers->layers().value(0);
+    ASSERT_TRUE(layer && layer->requestedSetting());
+    layer->toggleActiveState();
+    EXPECT_FALSE(layer->requestedSetting());
+}
+
 TEST_F(LiveState, UndoPutsBackWhatWasOnAir) {
     const Layer layer = addLayer(2);
     layer->settings()[0]->toggleActiveState();
