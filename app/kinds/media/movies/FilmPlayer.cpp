@@ -18,6 +18,12 @@ bool isHeardOn(HYRenderingTarget target) {
     return target == HYRenderingTargetProgram || target == HYRenderingTargetEmbedded;
 }
 
+// Asks its disk, which may take a while.
+bool isFileThere(const HYMoviePlayerSource& source) {
+    const auto file = source.fileReference();
+    return file && file->canBeOpened() && presenceOfFile(file->fileURL().toLocalFile()) == FilePresence::There;
+}
+
 } // namespace
 
 FilmPlayer::FilmPlayer(HYMoviePlayerSource& source)
@@ -84,12 +90,12 @@ void FilmPlayer::tellFailure(const Error& error) {
     velaLog(LogMovies, 1,
             QStringLiteral("ERROR: %1 has FAILED with %2. Will restart if looping is active.")
                 .arg(source_.description(), error.localizedDescription()));
-    // One that is gone is told of by whoever looks after the file.
-    if (const auto file = source_.fileReference();
-        file && file->canBeOpened() && presenceOfFile(file->fileURL().toLocalFile()) == FilePresence::There)
-        source_.troubles->tell(
-            "playback",
-            {.text = "It can't be played.", .weight = Trouble::Weight::Error, .advice = error.localizedDescription()});
+    // The renderer does not wait for the answer. A file that is gone is told of by whoever looks after it.
+    source_.movieQueue_.async([source = refOf(&source_), advice = error.localizedDescription()] {
+        if (isFileThere(*source))
+            source->troubles->tell("playback",
+                                   {.text = "It can't be played.", .weight = Trouble::Weight::Error, .advice = advice});
+    });
 }
 
 void FilmPlayer::fail(const Error& error) {
@@ -100,8 +106,7 @@ void FilmPlayer::fail(const Error& error) {
     if (source_.loops()) return;
     // The audience keeps the last picture of a film whose disk was pulled out. One that is there, but broken, is over.
     source_.movieQueue_.async([this, source = refOf(&source_), start = start_] {
-        const auto file = source->fileReference();
-        if (!file || presenceOfFile(file->fileURL().toLocalFile()) != FilePresence::There) return;
+        if (!isFileThere(*source)) return;
         std::lock_guard lock(mutex_);
         if (start == start_) end();
     });
