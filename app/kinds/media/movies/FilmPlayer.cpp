@@ -13,6 +13,7 @@ namespace {
 
 constexpr uint32_t samplesAhead = 24576; // half a second, for a machine that is busy or starts another program
 constexpr Seconds retryDelay(1);
+constexpr Seconds unmounting(0.5); // in which a desktop notices that a disk was pulled out; less than the delay
 
 bool isHeardOn(HYRenderingTarget target) {
     return target == HYRenderingTargetProgram || target == HYRenderingTargetEmbedded;
@@ -105,8 +106,9 @@ void FilmPlayer::fail(const Error& error) {
     enter<RetriedFilm>();
     if (source_.loops()) return;
     // The audience keeps the last picture of a film whose disk was pulled out. One that is there, but broken, is over.
-    source_.movieQueue_.async([this, source = refOf(&source_), start = start_] {
-        if (!isFileThere(*source)) return;
+    source_.movieQueue_.after(unmounting, [this, weak = weakOf(&source_), start = start_] {
+        const auto source = weak.lock();
+        if (!source || !isFileThere(*source)) return;
         std::lock_guard lock(mutex_);
         if (start == start_) end();
     });
