@@ -143,8 +143,10 @@ void HYFileWriterOutputDestination::stopWithError(const Error& reason) {
                            {RecordingStopTimeKey, hostSeconds()},
                            {RecordingIsProgramKey, videoProvider()->providerType() == HYVideoProviderKind::ProgramOut}};
     stopRun([self = refOf(this), begun, told, reason, announces = isInShow()](const Result<void>& closed) {
-        if (!closed && closed.error() != reason) self->logError(closed.error());
-        HYRecordingManager::sharedManager().recordingDidEnd(begun, !isDiskGone(closed.error()));
+        // What follows from a disk that is gone is no news, and that the file could be closed says little.
+        const bool wasDiskGone = isDiskGone(reason);
+        if (!closed && closed.error() != reason && !wasDiskGone) self->logError(closed.error());
+        HYRecordingManager::sharedManager().recordingDidEnd(begun, !wasDiskGone && !isDiskGone(closed.error()));
         if (announces) self->fileDidClose(told);
     });
     presentDetails(Details::Settings);
