@@ -26,11 +26,6 @@ constexpr double longestRepeat = 2;      // s; of a longer pause only the end is
 // The frames of the program know their moment; those of a source come when they come.
 constexpr double programTolerance = 0.5, sourceTolerance = 2; // frames
 
-bool hasPictures(const Weak<HYVideoProvider>& weakProvider) {
-    const auto provider = weakProvider.lock();
-    return provider && provider->hasVideo();
-}
-
 bool isDuration(const MediaTime& time) {
     return time.isNumeric() && time > MediaTime::zero();
 }
@@ -111,8 +106,6 @@ void HYOutputDispatcher::writerDidStart(const Result<void>& result, const Comple
     startedAt_ = hostSeconds();
     if (const auto engine = context_->audioEngine(); engine && writer_->audioFormatDescription())
         sound_ = std::make_unique<MixReader>(engine, mix_, writer_->audioFormatDescription()->audio);
-    const bool isRecording = writer_->URL().isLocalFile();
-    if (!hasPictures(videoProvider_) && !isRecording) beginAt(runningSince_);
     const auto weak = weakOf(this);
     soundTimer_ = Timer(ioQueue_, soundInterval, [weak] {
         if (const auto self = weak.lock()) self->tick();
@@ -250,9 +243,11 @@ void HYOutputDispatcher::tick() {
     const uint64_t now = hostTime();
     if (!begin_) {
         // The engine keeps what was heard meanwhile.
-        const double patience = hasPictures(videoProvider_) ? firstFramePatience : together;
+        const auto provider = videoProvider_.lock();
+        const bool isRecording = writer_->URL().isLocalFile();
+        const double patience = provider && provider->hasVideo() ? firstFramePatience : isRecording ? together : 0;
         if (double(now - runningSince_) / 1e9 <= patience) return;
-        beginAt(writer_->URL().isLocalFile() ? commonBegin(runningSince_) : runningSince_);
+        beginAt(isRecording ? commonBegin(runningSince_) : runningSince_);
     }
     if (latest_ && framesInFlight_ == 0) repeatUntil(double(int64_t(now - *begin_)) / 1e9 - repeatPatience);
     if (!sound_) return;
