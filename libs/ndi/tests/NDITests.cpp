@@ -34,6 +34,7 @@ struct Listener : NDIReceiveSourceVideoDelegate, NDIReceiveSourceAudioDelegate, 
 
 SampleBufferRef picture(int number, QSize size = {6, 4}) {
     const auto pixels = PixelBuffer::create(size, PixelFormat::UYVY);
+    pixels->attachments.yCbCrMatrix = QStringLiteral("709"); // as it will be read
     for (int y = 0; y < size.height(); ++y)
         for (int x = 0; x < 4 * size.width(); ++x) pixels->row(y)[x] = uint8_t(number + x + 31 * y);
     return SampleBuffer::video(pixels, {MediaTime(1, 30), MediaTime(number, 30)});
