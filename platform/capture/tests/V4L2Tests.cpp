@@ -83,8 +83,7 @@ TEST(V4L2Unpacker, ReadsWhatOnlySomeGrabbersSend) {
     } cases[] = {{V4L2_PIX_FMT_BGR24, {0, 0, 0, 0, 10, 20, 30}, {30, 20, 10}},
                  {V4L2_PIX_FMT_RGB24, {0, 0, 0, 0, 10, 20, 30}, {10, 20, 30}},
                  {V4L2_PIX_FMT_XBGR32, {0, 0, 0, 0, 10, 20, 30, 0}, {30, 20, 10}},
-                 {V4L2_PIX_FMT_RGB565, {0, 0, 0, 0, 0, 0xf8}, {255, 0, 0}},
-                 {V4L2_PIX_FMT_GREY, {0, 0, 0, 0, 50}, {50, 50, 50}}};
+                 {V4L2_PIX_FMT_RGB565, {0, 0, 0, 0, 0, 0xf8}, {255, 0, 0}}};
     for (auto& [format, bytes, expected] : cases) {
         V4L2Unpacker unpacker({1, 2, format, V4L2_FIELD_NONE, 4});
         const auto picture = unpacker.unpack(bytes);

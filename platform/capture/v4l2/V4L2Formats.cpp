@@ -90,8 +90,6 @@ QImage::Format imageFormatOfDriverFormat(uint32_t pixelFormat) {
         return QImage::Format_RGB32;
     case V4L2_PIX_FMT_RGB565:
         return QImage::Format_RGB16;
-    case V4L2_PIX_FMT_GREY:
-        return QImage::Format_Grayscale8;
     default:
         return QImage::Format_Invalid;
     }
