@@ -57,16 +57,29 @@ QVariantMap NMKeychainStore::decoded(const std::optional<QByteArray>& data) {
     return {};
 }
 
-auto NMKeychainStore::item(bool triesAgain) -> Item& {
-    if (item_ && !(triesAgain && item_->reading.obstacle())) return *item_;
+std::unique_lock<std::mutex> NMKeychainStore::lockLoaded(bool triesAgain) {
+    const auto isLoaded = [&] { return item_ && !(triesAgain && item_->reading.obstacle()); };
+    std::unique_lock lock(mutex_);
+    if (isLoaded()) return lock;
+    lock.unlock();
+    std::lock_guard readingLock(reading_);
+    lock.lock();
+    if (isLoaded()) return lock; // by another thread
+    const bool isFirst = !item_;
+    lock.unlock();
+
     const SecretReading reading = secrets_.read(service, identifier_);
-    if (reading.obstacle() && !item_) logFailure("Read", reading.obstacle());
-    // What is in memory has what lay apart, and is newer.
-    const QVariantMap newer = item_ ? item_->dictionary : decoded(reading.later());
+    if (reading.obstacle() && isFirst) logFailure("Read", reading.obstacle());
+    const QVariantMap stored = decoded(reading.stored());
+    const QVariantMap apart = isFirst ? decoded(reading.later()) : QVariantMap();
+
+    lock.lock();
+    // What is in memory by now has what lay apart, and is newer.
+    const QVariantMap newer = isFirst ? apart : item_->dictionary;
+    item_ = Item{reading, joined(stored, newer)};
     const bool isToBeJoined = reading.stored() && !newer.isEmpty();
-    item_ = Item{reading, joined(decoded(reading.stored()), newer)};
     if (isToBeJoined && !std::exchange(synchronizationNeeded_, true)) writeLater(writeDelay);
-    return *item_;
+    return lock;
 }
 
 Result<void> NMKeychainStore::write(const Item& item) {
@@ -82,31 +95,30 @@ Result<void> NMKeychainStore::write(const Item& item) {
 }
 
 void NMKeychainStore::load() {
-    std::lock_guard lock(mutex_);
-    item(true);
+    lockLoaded(true);
 }
 
 void NMKeychainStore::reload() {
     queue_.sync([this] {
-        std::lock_guard lock(mutex_);
+        std::scoped_lock lock(reading_, mutex_);
         item_.reset();
         synchronizationNeeded_ = false;
     });
 }
 
 Error NMKeychainStore::obstacle() {
-    std::lock_guard lock(mutex_);
-    return item().reading.obstacle();
+    const auto lock = lockLoaded();
+    return item_->reading.obstacle();
 }
 
 QVariantMap NMKeychainStore::dictionaryRepresentation() {
-    std::lock_guard lock(mutex_);
-    return item().dictionary;
+    const auto lock = lockLoaded();
+    return item_->dictionary;
 }
 
 void NMKeychainStore::updateObject(const QString& key, const StoredValueEdit& edit) {
-    std::lock_guard lock(mutex_);
-    QVariantMap& dictionary = item().dictionary;
+    const auto lock = lockLoaded();
+    QVariantMap& dictionary = item_->dictionary;
     const QVariant before = dictionary.value(key), after = edit(before);
     if (after == before) return;
     if (after.isValid())
@@ -146,7 +158,9 @@ void NMKeychainStore::writeChanges() {
     std::unique_lock lock(mutex_);
     if (!synchronizationNeeded_) return;
     timer_.cancel();
-    const Item snapshot = item(true);
+    lock.unlock();
+    lock = lockLoaded(true);
+    const Item snapshot = *item_;
     synchronizationNeeded_ = false;
     lock.unlock();
     const auto result = write(snapshot);

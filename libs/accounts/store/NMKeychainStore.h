@@ -49,8 +49,8 @@ private:
         SecretReading reading;
         QVariantMap dictionary;
     };
-    // Under the mutex; the item is there afterwards.
-    Item& item(bool triesAgain = false);
+    // Locks the mutex, with the item there. Nobody who has an item waits while the secrets are asked again.
+    std::unique_lock<std::mutex> lockLoaded(bool triesAgain = false);
     QVariantMap decoded(const std::optional<QByteArray>& data);
     Result<void> write(const Item& item);
     void writeChanges();
@@ -58,8 +58,9 @@ private:
 
     const QString identifier_;
     Secrets& secrets_;
-    const Queue queue_; // all writing
-    std::mutex mutex_;  // guards the rest
+    const Queue queue_;  // all writing
+    std::mutex reading_; // one read at a time; locked before the next
+    std::mutex mutex_;   // guards the rest, and is never held while the secrets are asked
     std::optional<Item> item_;
     bool synchronizationNeeded_ = false;
     Seconds retryDelay_;

@@ -8,6 +8,8 @@
 #include "platform/data/UserDefaults.h"
 
 #include <QTemporaryDir>
+#include <QThread>
+#include <thread>
 
 namespace vela::testing {
 
@@ -19,6 +21,9 @@ using Map = QVariantMap;
 struct UnreliableSecrets : Secrets {
     SecretReading read(const QString& service, const QString& account) const override {
         const SecretReading reading = real->read(service, account);
+        isWaitedFor = holdsBack.load();
+        for (int i = 0; holdsBack && i < 3000; ++i) QThread::msleep(10);
+        isWaitedFor = false;
         return canRead ? reading : hidden(service, account, failure, reading.later());
     }
     Result<void> write(const SecretReading& reading, const std::optional<QByteArray>& secret) override {
@@ -26,6 +31,8 @@ struct UnreliableSecrets : Secrets {
     }
 
     std::atomic<bool> canRead = true, canWrite = true;
+    std::atomic<bool> holdsBack = false; // what it has read, for half a minute at most
+    mutable std::atomic<bool> isWaitedFor = false;
     const Error failure{SecretErrorDomain, SecretsLocked};
     QTemporaryDir folder;
     const std::unique_ptr<Secrets> real = inFolder(folder.filePath("secrets"));
@@ -58,6 +65,30 @@ TEST(KeychainStore, JoinsWhatIsNewWithWhatItCouldNotRead) {
     EXPECT_TRUE(store.synchronizeAndWait());
     NMKeychainStore last("store", &secrets);
     EXPECT_EQ(accounts(last), (Map{{"new", 4}})) << "what was removed stays away";
+}
+
+TEST(KeychainStore, HasItsValuesWhileTheSecretsHoldTheirAnswerBack) {
+    for (const bool isWriting : {false, true}) {
+        SCOPED_TRACE(isWriting);
+        UnreliableSecrets secrets;
+        NMKeychainStore("store", &secrets).setObject(Map{{"old", 1}}, "accounts");
+        secrets.canRead = false;
+        NMKeychainStore store("store", &secrets);
+        EXPECT_TRUE(store.obstacle());
+        secrets.canRead = true;
+        secrets.holdsBack = true;
+        store.setObject(Map{{"new", 2}, {"changed", 3}}, "accounts");
+        std::jthread asking([&] { isWriting ? store.synchronize() : store.load(); });
+        EXPECT_TRUE(spinUntil([&] { return secrets.isWaitedFor.load(); }));
+        EXPECT_TRUE(store.obstacle());
+        store.setObject(Map{{"new", 2}, {"changed", 4}}, "accounts");
+        EXPECT_TRUE(secrets.isWaitedFor) << "the store has waited, too";
+        secrets.holdsBack = false;
+        asking.join();
+        EXPECT_TRUE(store.synchronizeAndWait());
+        EXPECT_EQ(NMKeychainStore("store", &secrets).objectForKey("accounts").toMap(),
+                  (Map{{"old", 1}, {"new", 2}, {"changed", 4}}));
+    }
 }
 
 TEST(KeychainStore, TriesAFailedWriteAgainAndKeepsNoEmptyItem) {
