@@ -4,7 +4,6 @@
 
 #include <QDir>
 #include <QFile>
-#include <QMap>
 #include <cstdlib>
 #include <numeric>
 #include <sched.h>
@@ -30,7 +29,9 @@ double ticksIn(const QByteArrayList& fields, int first, int count) {
 
 } // namespace
 
-MachineLoad::MachineLoad(qint64 program) : program_(program), first_(look()), last_(first_) {
+MachineLoad::MachineLoad(qint64 program) : program_(program) {
+    look();
+    first_ = last_ = used();
     threads_.emplace_back([this] { watchOthers(); });
     cpu_set_t processors;
     sched_getaffinity(0, sizeof processors, &processors);
@@ -43,29 +44,37 @@ MachineLoad::~MachineLoad() {
     for (std::thread& thread : threads_) thread.join();
 }
 
-MachineLoad::Used MachineLoad::look() const {
-    struct Process {
-        qint64 parent;
-        double ticks; // also of its children that have ended
-    };
-    QMap<qint64, Process> processes;
+// Adds what each process has used since the last look: what one that has ended had used is not lost.
+void MachineLoad::look() {
+    QMap<qint64, qint64> parents;
+    QMap<qint64, double> ticks;
     for (const QString& name : QDir("/proc").entryList(QDir::Dirs)) {
         const QByteArray stat = name.toLongLong() > 0 ? contentOf("/proc/" + name + "/stat") : QByteArray();
         const QByteArrayList fields = stat.mid(stat.lastIndexOf(')') + 2).split(' ');
-        if (fields.size() > 14) processes[name.toLongLong()] = {fields[1].toLongLong(), ticksIn(fields, 11, 4)};
+        if (fields.size() < 15) continue;
+        parents[name.toLongLong()] = fields[1].toLongLong();
+        ticks[name.toLongLong()] = ticksIn(fields, 11, 2);
     }
     const double second = double(sysconf(_SC_CLK_TCK));
-    Used used{hostSeconds(), 0, 0, 0};
-    for (auto each = processes.begin(); each != processes.end(); ++each) {
+    Used used = this->used();
+    used.at = hostSeconds();
+    for (auto each = ticks.begin(); each != ticks.end(); ++each) {
         qint64 ancestor = each.key();
-        while (ancestor > 0 && ancestor != program_ && ancestor != getpid())
-            ancestor = processes.value(ancestor).parent;
-        if (ancestor > 0) (ancestor == program_ ? used.byProgram : used.around) += each->ticks / second;
+        while (ancestor > 0 && ancestor != program_ && ancestor != getpid()) ancestor = parents.value(ancestor);
+        const double more = std::max(0.0, *each - ticks_.value(each.key())) / second;
+        if (ancestor > 0) (ancestor == program_ ? used.byProgram : used.around) += more;
     }
+    ticks_ = ticks;
     // user, nice, system, idle, waiting, interrupts, soft ones, and what another virtual machine took
     const QByteArrayList all = contentOf("/proc/stat").split('\n').value(0).simplified().split(' ');
     if (all.size() > 8) used.byAll = (ticksIn(all, 1, 3) + ticksIn(all, 6, 3)) / second;
-    return used;
+    std::lock_guard lock(mutex_);
+    used_ = used;
+}
+
+MachineLoad::Used MachineLoad::used() const {
+    std::lock_guard lock(mutex_);
+    return used_;
 }
 
 QString MachineLoad::describe(const Used& was, const Used& now) {
@@ -82,12 +91,12 @@ QString MachineLoad::describe(const Used& was, const Used& now) {
 }
 
 QString MachineLoad::sinceLastTime() {
-    const Used was = std::exchange(last_, look());
+    const Used was = std::exchange(last_, used());
     return describe(was, last_);
 }
 
 QString MachineLoad::sinceBegin() const {
-    return describe(first_, look());
+    return describe(first_, used());
 }
 
 QString MachineLoad::excuseAt(double time) const {
@@ -103,14 +112,15 @@ void MachineLoad::note(const HoldUp& holdUp) {
 }
 
 void MachineLoad::watchOthers() {
-    for (Used was = first_; !isEnding_;) {
+    while (!isEnding_) {
+        const Used was = used();
         std::this_thread::sleep_for(std::chrono::seconds(1));
-        const Used now = look();
+        look();
+        const Used now = used();
         const double others =
             (now.byAll - was.byAll - (now.byProgram - was.byProgram) - (now.around - was.around)) / (now.at - was.at);
         if (others > mostByOthers)
             note({was.at, now.at, QStringLiteral("other programs took %1 processors").arg(others, 0, 'f', 1)});
-        was = now;
     }
 }
 

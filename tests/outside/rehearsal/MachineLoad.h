@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QMap>
 #include <QString>
 #include <atomic>
 #include <mutex>
@@ -22,23 +23,25 @@ public:
 
 private:
     struct Used {
-        double at, byProgram, around, byAll; // seconds
+        double at = 0, byProgram = 0, around = 0, byAll = 0; // seconds
     };
     struct HoldUp {
         double from, to;
         QString reason;
     };
-    Used look() const;
+    void look();
+    Used used() const;
     static QString describe(const Used& was, const Used& now);
     void watchOthers();
     void watchProcessor(int number);
     void note(const HoldUp& holdUp);
 
     const qint64 program_;
-    const Used first_;
-    Used last_;
+    Used first_, last_;
+    QMap<qint64, double> ticks_; // of each process, when it was looked at last
     std::atomic<bool> isEnding_ = false;
-    mutable std::mutex mutex_; // guards the next
+    mutable std::mutex mutex_; // guards the next two
+    Used used_;
     std::vector<HoldUp> holdUps_;
     std::vector<std::thread> threads_;
 };
