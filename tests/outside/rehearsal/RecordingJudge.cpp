@@ -35,15 +35,17 @@ QString RecordingJudge::film() {
                .arg(seconds);
 }
 
-RecordingJudge::RecordingJudge(const QString& recording, bool isStream) {
+// Where a frame is missing the one before it counts again, so that the times stay right.
+RecordingJudge::RecordingJudge(const QString& recording) {
     constexpr int filmColumns = 16, cameraColumns = 20;
     const QByteArray greys =
         madeBy(QStringLiteral(
-                   "ffmpeg -v error -i '%1' -an -vf '%2split[a][b];"
+                   "ffmpeg -v error -i '%1' -an -vf 'fps=%2,split[a][b];"
                    "[a]crop=iw/4:ih/4:0:0,crop=iw:ih/2,format=gray,scale=%3:1:flags=area[film];"
                    "[b]crop=iw/4:ih/4:iw*3/4:ih*3/4,crop=iw:ih/16:0:ih/32,format=gray,scale=%4:1:flags=area[camera];"
                    "[film][camera]hstack' -fps_mode passthrough -pix_fmt gray -f rawvideo -")
-                   .arg(recording, isStream ? QStringLiteral("fps=%1,").arg(rate) : QString())
+                   .arg(recording)
+                   .arg(rate)
                    .arg(filmColumns)
                    .arg(cameraColumns));
     const auto numberAt = [&](qsizetype begin, int columns) {

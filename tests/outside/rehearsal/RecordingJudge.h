@@ -14,8 +14,7 @@ struct RecordingJudge {
     // The arguments for ffmpeg that make the film. It has no seam when it is repeated.
     static QString film();
 
-    // `isStream`: its frames have their times, and some may be missing.
-    explicit RecordingJudge(const QString& recording, bool isStream = false);
+    explicit RecordingJudge(const QString& recording);
     double duration() const { return film_.size() / double(rate); }
     // Each fault begins with the time at which it was found. `isExact`: every frame has to be there, once.
     QStringList faultsOfPictures(bool isExact) const;

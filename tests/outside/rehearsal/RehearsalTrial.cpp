@@ -293,7 +293,7 @@ TEST_F(Rehearsal, KeepsPictureAndSoundWhateverHappens) {
         });
     const QString sent = place.filePath("stream.flv");
     EXPECT_TRUE(QFile::rename(stream->server.recording(stream->key), sent));
-    const RecordingJudge streamed(sent, true);
+    const RecordingJudge streamed(sent);
     EXPECT_GT(streamed.duration(), seconds * 0.85);
     expectNone("stream", streamed.pausesOfFilm(), [&](double time) { return load.excuseAt(streamBegin + time); });
     if (!usesCard) return;
