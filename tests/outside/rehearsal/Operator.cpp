@@ -50,8 +50,9 @@ SteeredShow::Answer Operator::act(const QString& path, const QByteArray& method,
     if (!body.isEmpty()) deed += ' ' + writeJson(body).valueOr({}).left(300);
     note(deed);
     constexpr int fine[] = {200, 201, 204, 403, 404, 409};
-    const bool isOnSilentShare = answer.status == 422 && body.value("filepath") == surroundings_.sharedFilm();
-    EXPECT_TRUE(isOnSilentShare || std::ranges::count(fine, answer.status))
+    // On a share that is silent, or a window that has closed.
+    const bool mayBeAway = body.value("filepath") == surroundings_.sharedFilm() || body.contains("window-name");
+    EXPECT_TRUE((answer.status == 422 && mayBeAway) || std::ranges::count(fine, answer.status))
         << qPrintable(deed) << '\n'
         << writeJson(answer.data).valueOr({}).constData();
     return answer;
