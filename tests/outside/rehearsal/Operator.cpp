@@ -253,8 +253,8 @@ void Operator::saveOnOtherDisk() {
     note("save as " + package);
     show_.press("ctrl+shift+s");
     // When a window opens, the display misses that xdotool lets go of the keys, and would leave out the next S.
-    VirtualDesktop::act({"search", "--sync", "--limit", "1", "--onlyvisible", "--name", "^Save$", "windowactivate",
-                         "--sync", "sleep", "0.5", "keyup", "ctrl+shift+s", "type", "--delay", "80", package});
+    VirtualDesktop::act({"windowactivate", "--sync", windowNamed("^Save$"), "sleep", "0.5", "keyup", "ctrl+shift+s",
+                         "type", "--delay", "80", package});
     VirtualDesktop::press("Return");
     const QString saved = package + ".hyshow";
     for (const QDeadlineTimer patience(60'000); !QFile::exists(saved); QThread::msleep(100)) {

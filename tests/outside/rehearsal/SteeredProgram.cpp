@@ -24,6 +24,19 @@ QString nameOf(const QString& show) {
 
 } // namespace
 
+// A search fails when any window goes meanwhile.
+QString windowNamed(const QString& pattern) {
+    QString found;
+    for (const QDeadlineTimer patience(60'000); found.isEmpty() && !patience.hasExpired(); QThread::msleep(50)) {
+        QProcess search;
+        search.start("xdotool", {"search", "--limit", "1", "--onlyvisible", "--name", pattern});
+        search.waitForFinished();
+        found = QString::fromLatin1(search.readAllStandardOutput()).trimmed();
+    }
+    EXPECT_FALSE(found.isEmpty()) << "There is no window " << qPrintable(pattern);
+    return found;
+}
+
 SteeredProgram::SteeredProgram(const QString& home, const QString& show, QVariantMap settings)
     : SteeredShow({}, nameOf(show)), home_(home) {
     settings.insert("HYHTTPServerEnabled", true);
@@ -93,8 +106,7 @@ QVariant SteeredShow::attribute(const QString& path, const char* name) {
 }
 
 void SteeredShow::press(const QString& keys) {
-    VirtualDesktop::act({"search", "--limit", "1", "--onlyvisible", "--name", '^' + name_, "windowactivate", "--sync",
-                         "sleep", "0.1", "key", keys});
+    VirtualDesktop::act({"windowactivate", "--sync", windowNamed('^' + name_), "sleep", "0.1", "key", keys});
 }
 
 SteeredProgram::Holdings SteeredProgram::holdings() const {

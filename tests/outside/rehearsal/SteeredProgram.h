@@ -6,6 +6,9 @@
 
 namespace vela::testing {
 
+// The first visible window whose title matches the pattern; waits for one.
+QString windowNamed(const QString& pattern);
+
 // A show that is open in the program, steered by remote control and keys.
 class SteeredShow {
 public:
