@@ -92,12 +92,12 @@ void FileOutputSettings::showRecordFolderInFinder() const {
     if (presenceOfFile(folder()) != FilePresence::There || !openFile(folder())) beep();
 }
 
-int64_t FileOutputSettings::queryBytesAvailable() const {
-    return lookAtFile(folder(), briefPatience, [folder = folder()] { return bytesAvailableIn(folder); }).value_or(-1);
+int64_t FileOutputSettings::queryBytesAvailable(const QString& folder) {
+    return lookAtFile(folder, briefPatience, [folder] { return bytesAvailableIn(folder); }).value_or(-1);
 }
 
 void FileOutputSettings::triggerVolumeCheck() {
-    bytesAvailableOnVolume = queryBytesAvailable();
+    bytesAvailableOnVolume = queryBytesAvailable(folder());
 }
 
 Error FileOutputSettings::prepareFolder() {

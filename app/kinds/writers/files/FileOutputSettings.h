@@ -51,7 +51,7 @@ protected:
     // The folder, and then these.
     QString summaryWith(QStringList parts) const;
     // Measured now. -1 when the folder is not there.
-    virtual int64_t queryBytesAvailable() const;
+    static int64_t queryBytesAvailable(const QString& folder);
 
 private:
     Error accessProblem() const;

@@ -119,6 +119,7 @@ void HYFileWriterOutputDestination::recordingDidStart() {
     lastFileRecordingURL = writer()->URL();
     HYRecordingManager::sharedManager().recordingDidBegin(lastFileRecordingURL);
     logEvent(QStringLiteral("Started"));
+    recordSettings()->folderInUse = QFileInfo(lastFileRecordingURL().toLocalFile()).path();
     changeEstimation(HYRecordSettings::Dynamic);
 
     const auto& utilities = HYMovieUtilities::sharedUtilities();
@@ -151,6 +152,7 @@ void HYFileWriterOutputDestination::stopWithError(const Error& reason) {
     });
     presentDetails(Details::Settings);
     logEvent(QStringLiteral("Stopped"));
+    recordSettings()->folderInUse = QString();
     if (reason) // which no warning about the room shall push aside
         recordSettings()->estimationStrategy = HYRecordSettings::Static;
     else

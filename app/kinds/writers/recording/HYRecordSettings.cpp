@@ -56,8 +56,8 @@ QString HYRecordSettings::defaultRecordLocation() const {
 }
 
 void HYRecordSettings::triggerVolumeCheck() {
-    const QString measured = folder();
-    const int64_t reading = queryBytesAvailable();
+    const QString inUse = folderInUse, measured = inUse.isEmpty() ? folder() : inUse;
+    const int64_t reading = queryBytesAvailable(measured);
     std::unique_lock lock(mutex_);
     if (std::exchange(measuredFolder_, measured) != measured) history_ = {};
     history_.add(reading, hostSeconds());

@@ -14,6 +14,8 @@ public:
 
     Property<Ref<HYAVEncoderSettings>> streamAdvancedSettings{this, "streamAdvancedSettings"};
 
+    // Into which it records now, and whose room counts meanwhile: the chosen one may be gone.
+    Property<QString> folderInUse{this, "folderInUse"};
     // By what the codec usually takes; or, from ten seconds after it was chosen, by how fast the disk fills.
     enum EstimationStrategy : int { Static = 0, Dynamic = 1 };
     Property<int> estimationStrategy{this, "estimationStrategy", Static, &HYRecordSettings::strategyDidChange};

@@ -246,12 +246,17 @@ TEST_F(Recording, BeginsInTheDefaultFolderWhenItsDiskSleepsOn) {
     const SilentVolume disk;
     if (!disk.isMounted()) GTEST_SKIP() << "no such volumes here";
     const Recorder output = addRecording("Take.mov");
-    output->recordSettings()->recordLocation = QFileInfo(disk.path("here")).path();
+    const auto& room = output->recordSettings()->bytesAvailableOnVolume;
     disk.stop();
+    output->recordSettings()->recordLocation = QFileInfo(disk.path("here")).path();
+    EXPECT_EQ(room(), -1);
     output->start();
     EXPECT_TRUE(records(output, 1));
     EXPECT_EQ(QFileInfo(output->lastFileRecordingURL().toLocalFile()).path(),
               HYMovieUtilities::defaultRecordLocation().toLocalFile());
+    EXPECT_GT(room(), 0) << "that of the folder in which it records";
+    output->stop();
+    EXPECT_EQ(room(), -1);
 }
 
 TEST_F(Recording, ClosingTheShowLeavesAWholeFileAndAnnouncesNone) {
