@@ -15,19 +15,22 @@ bool FileOutputDestination::mayStart(Block again) {
     if (!isInShow()) return false;
     const Error problem = std::static_pointer_cast<FileOutputSettings>(settings())->prepareFolder();
     const auto now = Clock::now();
-    if (!askedDiskAt_) askedDiskAt_ = now;
-    if (problem.code() == ETIMEDOUT && now - *askedDiskAt_ < longestWait) {
+    if (problem.code() == ETIMEDOUT && now - askedDiskAt_.value_or(now) < longestWait) {
+        askedDiskAt_ = askedDiskAt_.value_or(now);
         wakingDisk_ = Timer::once(Queue::main(), betweenLooks, std::move(again));
+        updateLiveState();
         return false;
     }
     askedDiskAt_.reset();
     if (problem) cannotBegin(problem);
-    return !problem && verifyStartConditions();
+    if (!problem && verifyStartConditions()) return true;
+    updateLiveState();
+    return false;
 }
 
 void FileOutputDestination::stopWaitingForDisk() {
     wakingDisk_ = {};
-    askedDiskAt_.reset();
+    if (std::exchange(askedDiskAt_, std::nullopt)) updateLiveState();
 }
 
 } // namespace vela

@@ -11,6 +11,7 @@ class FileOutputDestination : public HYWriterOutputDestination {
 public:
     using HYWriterOutputDestination::HYWriterOutputDestination;
     QString errorRecoveryMessage() const override;
+    bool isActive() const override { return askedDiskAt_.has_value() || HYWriterOutputDestination::isActive(); }
 
 protected:
     // The start conditions, with a fresh look at the disk. When it is the folder that fails, the operator is told. A
@@ -21,7 +22,7 @@ protected:
 
 private:
     Timer wakingDisk_;
-    std::optional<Clock::time_point> askedDiskAt_;
+    std::optional<Clock::time_point> askedDiskAt_; // while it waits for the disk
 };
 
 } // namespace vela

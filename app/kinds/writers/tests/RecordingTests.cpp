@@ -259,6 +259,24 @@ TEST_F(Recording, BeginsInTheDefaultFolderWhenItsDiskSleepsOn) {
     EXPECT_EQ(room(), -1);
 }
 
+TEST_F(Recording, AStopEndsTheWaitForADiskThatSleeps) {
+    const SilentVolume disk;
+    if (!disk.isMounted()) GTEST_SKIP() << "no such volumes here";
+    const Recorder film = addRecording();
+    const auto images = addImages("Still.%extension");
+    const QString place = QFileInfo(disk.path("here")).path();
+    film->recordSettings()->recordLocation = place;
+    images->imageWriterSettings()->recordLocation = place;
+    disk.stop();
+    film->start();
+    images->start();
+    EXPECT_TRUE(film->isActive() && images->isActive());
+    manager->stopAll();
+    EXPECT_FALSE(film->isActive() || images->isActive());
+    disk.goOn();
+    EXPECT_FALSE(spinUntil([&] { return film->isActive() || images->lastImageURL().isValid(); }, 1500));
+}
+
 TEST_F(Recording, ClosingTheShowLeavesAWholeFileAndAnnouncesNone) {
     const Recorder output = addRecording();
     output->start();
