@@ -218,12 +218,12 @@ void PlaylistPlayer::skip(Item item) {
     item->notAvailable = true;
     dropNext();
     updateTimes();
-    // Where nothing is left to play, all are tried again.
+    // Where nothing is left to play, all are tried again: the disk that held them may come back.
     advanceQueue_.after(retryDelay, [this, weak = weakOf(&source_), request = request_] {
         const auto source = weak.lock();
         if (!source) return;
         std::lock_guard lock(mutex_);
-        if (request == request_ && (!current_ || source_.loopActive())) skipped_.clear();
+        if (request == request_ && (!current_ || source_.loopActive() || !nextTurn().item)) skipped_.clear();
     });
 }
 

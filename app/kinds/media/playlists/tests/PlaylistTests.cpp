@@ -228,6 +228,19 @@ TEST_F(Playlist, BadEntriesAreMarkedAndTheRestPlaysWithoutAnEmptyFrame) {
     EXPECT_FALSE(source->playlist.at(0)->notAvailable());
 }
 
+TEST_F(Playlist, GoesOnWhenTheDiskOfItsLastItemsIsBack) {
+    const QString away = folder.filePath("away.mov");
+    QFile::copy(film(64), away);
+    add({film(16), away});
+    QFile::remove(away);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(playsToTheEnd());
+    QFile::copy(film(64), away);
+    EXPECT_TRUE(playsUntil([&] { return seen.last() == 64; }));
+    EXPECT_THAT(seen, ElementsAre(16, 64));
+    EXPECT_FALSE(source->playlist.at(1)->notAvailable());
+}
+
 TEST_F(Playlist, WithoutNonStopEachTakePlaysOneItemAndThePreviewLeavesItsPlace) {
     add({film(16), tone(1), film(32)});
     source->nonStopActive = false;
