@@ -10,6 +10,7 @@
 #include "app/core/sources/SourceKind.h"
 #include "app/kinds/devices/DeviceTitles.h"
 #include "app/kinds/devices/HYDeviceManager.h"
+#include "app/kinds/devices/OwnFeeds.h"
 #include "app/kinds/devices/cameras/SoundCaptureDevice.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/Values.h"
@@ -42,10 +43,12 @@ std::optional<QList<int>> channelMapFrom(const QVariant& value, const QStringLis
     return QList<int>{map[0], map.value(1, map[0])};
 }
 
-// Nobody gets an output's monitor without choosing it: the show would hear itself.
-Ref<HYDevice> microphoneAtIndex(const HYDeviceManager& registry, qint64 index) {
+// Nobody gets an output's monitor, or what the show sends, without choosing it: the show would hear itself.
+Ref<HYDevice> microphoneAtIndex(const HYDeviceManager& registry, qint64 index, const Show* show) {
     const auto device = registry.audioDeviceAtIndex(index);
-    return device && SoundCaptureDevice::isMonitor({.uid = device->deviceIdentifier()}) ? nullptr : device;
+    const bool hearsTheShow = device && (SoundCaptureDevice::isMonitor({.uid = device->deviceIdentifier()}) ||
+                                         isOwnFeed(*device->captureDevice(), show));
+    return hearsTheShow ? nullptr : device;
 }
 
 } // namespace
@@ -86,8 +89,8 @@ void HYDeviceAudioSource::cleanup() {
 
 void HYDeviceAudioSource::setupAsNewSource() {
     const auto& registry = HYDeviceManager::sharedDeviceManager().waitForDeviceLists();
-    const auto device = microphoneAtIndex(registry, qint64(sourceNumber()) - 1);
-    audioDeviceChoice = choiceOf(device ? device : microphoneAtIndex(registry, 0));
+    const auto device = microphoneAtIndex(registry, qint64(sourceNumber()) - 1, show().get());
+    audioDeviceChoice = choiceOf(device ? device : microphoneAtIndex(registry, 0, show().get()));
     nameFallback = Bundle::main().localizedString("Audio") + u' ' + QString::number(sourceNumber());
     generateIcons();
 }
@@ -274,7 +277,7 @@ std::optional<qint64> HYDeviceAudioSource::templateDeviceIndex(const QVariantMap
 
 QVariantMap HYDeviceAudioSource::restoredAudioChoice(const QVariantMap& properties) const {
     const auto index = templateDeviceIndex(properties);
-    return index ? choiceOf(microphoneAtIndex(HYDeviceManager::sharedDeviceManager(), *index))
+    return index ? choiceOf(microphoneAtIndex(HYDeviceManager::sharedDeviceManager(), *index, show().get()))
                  : properties.value("audioDevice").toMap();
 }
 

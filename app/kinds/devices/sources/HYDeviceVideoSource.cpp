@@ -9,6 +9,7 @@
 #include "app/core/sources/base/OnAirTrouble.h"
 #include "app/kinds/devices/DeviceTitles.h"
 #include "app/kinds/devices/HYDeviceManager.h"
+#include "app/kinds/devices/OwnFeeds.h"
 #include "app/kinds/devices/cameras/CameraRemoteControl.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/Values.h"
@@ -115,6 +116,7 @@ void HYDeviceVideoSource::chooseDevicesOfType(HYDeviceType type) {
     const auto& registry = HYDeviceManager::sharedDeviceManager().waitForDeviceLists();
     const auto isTaken = [owner = show()](const auto& device) { return device->isChosen(owner.get()); };
     auto free = registry.videoDevicesWithType(type);
+    free.removeIf([owner = show()](const auto& device) { return isOwnFeed(*device->captureDevice(), owner.get()); });
     const auto usual = type == HYDeviceType::Any ? free.value(qsizetype(sourceNumber()) - 1) : nullptr;
     free.removeIf(isTaken);
     const auto device = usual && !isTaken(usual) ? usual : free.value(0);

@@ -7,11 +7,15 @@
 #include "app/core/outputs/HYOutputDestinationError.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/show/Show.h"
+#include "app/kinds/devices/OwnFeeds.h"
 #include "app/kinds/ndi/NMMNDISettings.h"
+#include "app/kinds/ndi/NMMNDISource.h"
 #include "app/kinds/ndi/output/HYNDIOutputDispatcher.h"
 #include "libs/foundation/Strings.h"
 #include "libs/ndi/NDIInformation.h"
 #include "platform/object/NotificationCenter.h"
+
+#include <QSysInfo>
 
 namespace vela {
 
@@ -43,6 +47,16 @@ const bool added = addOutputKind<HYNDIWriterOutputDestination>(
      .unavailableReason = NDIInformation::unavailableReason,
      .prepare = numberTitle,
      .resumes = true});
+
+const bool knowsOwnFeeds = addOwnFeeds([](const NMMCaptureDevice& device, const Show& show) {
+    const auto* feed = dynamic_cast<const NMMNDISource*>(&device);
+    return feed && std::ranges::any_of(show.outputDestinationManager->toArray(), [&](const auto& each) {
+               const auto output = std::dynamic_pointer_cast<HYNDIWriterOutputDestination>(each);
+               const QString host = QSysInfo::machineHostName();
+               return output && feed->source->name().compare(QStringLiteral("%1 (%2)").arg(host, output->senderName()),
+                                                             Qt::CaseInsensitive) == 0;
+           });
+});
 
 // The names under which this process sends. Receivers find a source by its name alone.
 class SenderNames {

@@ -118,11 +118,16 @@ struct NDIShows : DocumentTest {
         other->showController->showSettings->height = 180;
         return {other, putOnAir(other, "velaCast NDI")};
     }
-    static Ref<HYDeviceVideoSource> putOnAir(const Ref<HYDocument>& other, const QString& name) {
+    static Ref<HYDeviceAudioSource> newSource(const Ref<HYDocument>& owner, const QString& className) {
         const auto templates = SourceKind::allTemplates();
-        const auto source = std::static_pointer_cast<HYDeviceVideoSource>(
-            std::ranges::find(templates, "HYNDIVideoDeviceSourceTemplate", &SourceTemplateRecord::className)
-                ->instantiate(other, 1));
+        return std::static_pointer_cast<HYDeviceAudioSource>(
+            std::ranges::find(templates, className, &SourceTemplateRecord::className)->instantiate(owner, 1));
+    }
+    static Ref<HYDeviceVideoSource> newFeedSource(const Ref<HYDocument>& owner) {
+        return std::static_pointer_cast<HYDeviceVideoSource>(newSource(owner, "HYNDIVideoDeviceSourceTemplate"));
+    }
+    static Ref<HYDeviceVideoSource> putOnAir(const Ref<HYDocument>& other, const QString& name) {
+        const auto source = newFeedSource(other);
         other->sourceRepository->insertSource(source);
         const QString identifier = NDIStandIn::sourceNameFor(name);
         source->updateWithAPIData({{"video-device-id", identifier}, {"audio-device-id", identifier}});
@@ -190,6 +195,21 @@ TEST_F(NDIShows, OneShowsOutputIsAnothersSource) {
     const auto layer = other->layers->layers().first();
     layer->changeLiveSetting(nullptr);
     EXPECT_TRUE(eventually([&] { return !own->onProgram(); }));
+}
+
+TEST_F(NDIShows, NewSourcesLeaveOutWhatTheirShowSends) {
+    ASSERT_TRUE(discover("velaCast NDI"));
+    const auto camera = runtime->makeSender("Camera", {});
+    ASSERT_TRUE(discover("Camera"));
+    const auto shown = [](const Ref<HYDeviceVideoSource>& source) {
+        const auto device = source->videoDevice();
+        return device ? device->deviceIdentifier() : QString();
+    };
+    const auto first = newFeedSource(show), second = newFeedSource(show), another = newFeedSource(blank());
+    EXPECT_EQ(shown(first), NDIStandIn::sourceNameFor("Camera"));
+    EXPECT_EQ(shown(second), QString());
+    EXPECT_EQ(shown(another), NDIStandIn::sourceNameFor("velaCast NDI"));
+    EXPECT_FALSE(newSource(show, "HYAudioDeviceSourceTemplate")->audioDevice());
 }
 
 TEST_F(NDIShows, AToneGoesThroughTwoShowsUnchanged) {
