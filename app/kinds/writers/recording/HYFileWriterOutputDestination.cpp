@@ -64,6 +64,7 @@ void HYFileWriterOutputDestination::willLeaveShow() {
 void HYFileWriterOutputDestination::start() {
     if (isActive()) return didStart(OutputError::errorWithCode(OutputError::AlreadyActive));
     otherFolder_.clear();
+    unstickNeedsUserIntervention(); // what was said of the last recording
     const double delay = UserDefaults::standard().doubleValue("MovieRecordingDelay");
     if (!(delay > 0.001)) return startNow();
     delayedStart_ = Timer::once(Queue::main(), Seconds(delay), [weak = weakOf(this)] {
@@ -153,6 +154,10 @@ void HYFileWriterOutputDestination::stopWithError(const Error& reason) {
     presentDetails(Details::Settings);
     logEvent(QStringLiteral("Stopped"));
     recordSettings()->folderInUse = QString();
+    if (!reason && !otherFolder_.isEmpty())
+        logError(
+            QStringLiteral("The disk of the folder \"%1\" was not there all the time.").arg(recordSettings()->folder()),
+            QStringLiteral("The recording was continued in \"%1\".").arg(pathWithTilde(otherFolder_)));
     if (reason) // which no warning about the room shall push aside
         recordSettings()->estimationStrategy = HYRecordSettings::Static;
     else

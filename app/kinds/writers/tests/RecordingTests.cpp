@@ -237,9 +237,11 @@ TEST_F(Recording, GoesOnInTheDefaultFolderWhenItsDiskIsPulledOut) {
     output->stop();
     ASSERT_TRUE(eventually([&] { return closed.contains(second); }));
     EXPECT_GE(probe(second, "stream=nb_frames").value(0).toInt(), 10);
+    EXPECT_THAT(output->troubles->gravest().advice.toStdString(), HasSubstr("was continued in"));
     output->start();
     ASSERT_TRUE(records(output, 1));
     EXPECT_EQ(QFileInfo(output->lastFileRecordingURL().toLocalFile()).path(), QFileInfo(first).path());
+    EXPECT_FALSE(output->troubles->callsForUser());
 }
 
 TEST_F(Recording, BeginsInTheDefaultFolderWhenItsDiskSleepsOn) {
