@@ -16,6 +16,7 @@
 #include "platform/threads/Log.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/WindowController.h"
+#include "platform/ui/windows/Stacking.h"
 
 #include <QDialog>
 #include <QDir>
@@ -63,15 +64,12 @@ bool hasVisibleWindow() {
                        [](QWidget* window) { return window->isVisible() && !qobject_cast<QDialog*>(window); });
 }
 
-// Or answers a question.
-bool readsMessage() {
-    return std::ranges::any_of(existingWindowsInCurrentProcess(),
-                               [](QWidget* window) { return window->isVisible() && qobject_cast<QDialog*>(window); });
-}
-
-// The user reads a message, or waits for a show that is being opened.
+// The user reads a message, answers a question, or waits for a show that is being opened.
 bool isBusyElsewhere() {
-    return NMProgressController::sharedController().isVisible() || readsMessage();
+    const auto windows = existingWindowsInCurrentProcess();
+    return NMProgressController::sharedController().isVisible() || std::ranges::any_of(windows, [](QWidget* window) {
+               return window->isVisible() && qobject_cast<QDialog*>(window);
+           });
 }
 
 bool hasVisibleMenuBar() {
@@ -153,8 +151,12 @@ void HYAppDelegate::finishLaunching() {
     for (const QString& file : std::exchange(waitingFiles_, {})) openOrTell(file);
     // Now, so that questions which wait for the next turn come up in front.
     if (!hasDisplay() || hasVisibleWindow()) return;
-    // Who reads why their show can't be opened is offered a new one afterwards: now, Return would make it.
-    readsMessage() ? windowWillClose(true) : openUntitledFile();
+    // What the launch has told or asked already stays in front, with the keyboard: Return would make a new show.
+    const auto messages = existingWindowsInCurrentProcess();
+    const QuietOpening leavesKeyboard(isBusyElsewhere());
+    openUntitledFile();
+    for (QWidget* message : messages)
+        if (message->isVisible() && qobject_cast<QDialog*>(message)) message->raise();
 }
 
 // Whoever has documents offers a new one. Without them there are only the preferences.
@@ -233,10 +235,9 @@ void HYAppDelegate::openOrTell(const QString& fileOrUrl) {
     if (path ? openWithOwner(*path) : handleURL(QUrl(fileOrUrl))) return;
     velaLog(LogGeneral, 1, QStringLiteral("Nothing opens %1").arg(path ? *path : harmless(QUrl(fileOrUrl))));
     if (!path || !hasDisplay()) return;
-    Queue::main().async([name = QFileInfo(*path).fileName()] { // in front of the first window
-        Alert(QStringLiteral("\"%1\" could not be opened.").arg(name), "velaCast does not open files of this kind.")
-            .beginSheet(nullptr, [](int, bool) {});
-    });
+    const QString name = QFileInfo(*path).fileName();
+    Alert(QStringLiteral("\"%1\" could not be opened.").arg(name), "velaCast does not open files of this kind.")
+        .beginSheet(nullptr, [](int, bool) {});
 }
 
 bool HYAppDelegate::handleURL(const QUrl& url) {

@@ -29,7 +29,7 @@
 #include "platform/ui/Alert.h"
 #include "platform/ui/windows/Stacking.h"
 
-#include <QCoreApplication>
+#include <QApplication>
 #include <QDateTime>
 #include <QDeadlineTimer>
 #include <QDir>
@@ -100,18 +100,26 @@ HYDocumentController& HYDocumentController::sharedDocumentController() {
     return *controller;
 }
 
+// For what somebody is told or asked who opens shows: the window that offers new ones, where Return would make one.
+// Null when that is closed, or when they work in another.
+static QWidget* windowOfOpener() {
+    QWidget* offering = HYDocumentController::sharedDocumentController().progressWindow;
+    if (!offering || !offering->isVisible()) return nullptr;
+    const QWidget* active = QApplication::activeWindow();
+    const bool isElsewhere = active && active->isVisible() && active != offering && active->parentWidget() != offering;
+    return isElsewhere ? nullptr : offering;
+}
+
 void HYDocumentController::presentFailure(const Ref<HYDocument>&, bool, const Error& error) {
     if (!error) return;
     logMessage(QStringLiteral("Error opening document: %1 %2")
                    .arg(error.localizedDescription(), error.localizedRecoverySuggestion()));
     if (!hasDisplay()) return;
-    QWidget* const told = Alert::forError(error).beginSheet(nullptr, [](int, bool) {
+    Alert::forError(error).beginSheet(windowOfOpener(), [](int, bool) {
         // Without any window the application would end now, though nobody has asked for that.
         const auto& shows = sharedDocumentController();
         if (shows.loads_.empty() && shows.documents().isEmpty()) Actions::send("newDocument:");
     });
-    // Only a show keeps the keyboard: in the window that offers new ones, Return would make one.
-    if (told && sharedDocumentController().documents().isEmpty()) told->activateWindow();
 }
 
 // ---- The list
@@ -351,9 +359,7 @@ void HYDocumentController::offer(QList<RecoveryCopy> copies, QList<RecoveryCopy>
     Alert alert = questionAbout(copy);
     logMessage(alert.messageText + ' ' + alert.informativeText);
     if (!hasDisplay()) return offer(copies, wanted);
-    // So would the window that offers new shows.
-    QWidget* const below = progressWindow && progressWindow->isVisible() ? progressWindow.data() : nullptr;
-    alert.beginSheet(below, [=, this, buttons = alert.buttons](int answer, bool) {
+    alert.beginSheet(windowOfOpener(), [=, this, buttons = alert.buttons](int answer, bool) {
         const QString chosen = buttons.value(answer - Alert::FirstButton);
         if (chosen == "Discard") copy.remove();
         offer(copies, chosen == "Open" ? wanted + QList{copy} : wanted);

@@ -242,13 +242,13 @@ void HYCreateNewDocumentFromTemplateViewController::createNewDocument() {
     HYDocumentController::sharedDocumentController().newDocumentWithTemplateURL(
         QUrl::fromLocalFile(path),
         [size = selectedDimension_, rate](HYDocument& document) { applyFormat(document, size, rate); },
-        [reportedName, lacking = documentSegment_->requirement](const Ref<HYDocument>& document, bool,
-                                                                const Error& error) {
+        [self = refOf(this), reportedName, lacking = documentSegment_->requirement](const Ref<HYDocument>& document,
+                                                                                    bool, const Error& error) {
             if (!document && !error) return; // the user has cancelled it
             if (!document) {
                 HYDiagnostics::shared().reportErrorWithMessage("Document creation failed with error - " +
                                                                error.localizedDescription() + '.');
-                Alert::forError(error).beginSheet(nullptr, [](int, bool) {});
+                Alert::forError(error).beginSheet(self->view()->window(), [](int, bool) {});
                 return;
             }
             document->changes().setStored(std::nullopt); // the user has made it

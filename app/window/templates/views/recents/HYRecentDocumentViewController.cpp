@@ -141,7 +141,9 @@ void HYRecentDocumentViewController::openSelectedDocument() {
     HYDocumentController::sharedDocumentController().openDocumentWithContentsOfURL(
         urlOf(item), true, [self = refOf(this)](const Ref<HYDocument>& document, bool wasOpen, const Error& error) {
             if (document && wasOpen) self->view()->window()->close(); // for a new one it goes by itself
-            if (error) HYErrorController::sharedErrorController().displayError(error, "OpenRecentDocument");
+            if (error)
+                HYErrorController::sharedErrorController().displayError(error, "OpenRecentDocument",
+                                                                        [self] { return self->view()->window(); });
         });
 }
 

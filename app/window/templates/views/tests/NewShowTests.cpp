@@ -19,6 +19,7 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QCryptographicHash>
+#include <QDialog>
 #include <QDropEvent>
 #include <QLabel>
 #include <QTest>
@@ -251,6 +252,39 @@ TEST_F(NewShow, AShowBecomesATemplateAndThatARecentShow) {
     showWindow();
     press("New Show…");
     EXPECT_TRUE(spinUntil([&] { return says("Blank Settings:"); }, Patience));
+}
+
+TEST_F(NewShow, WaitsWhileTheUserReadsWhatCouldNotBeOpened) {
+    controller.noteNewRecentDocumentURL(url); // it has been deleted
+    showWindow();
+    auto* tabs = window->findChild<SegmentedControl*>();
+    QTest::mouseClick(tabs, Qt::LeftButton, {}, tabs->rectOf(1).center());
+    select("News");
+    Alert::setAnswerer({});
+    const auto told = [&] { return window->findChild<QDialog*>("alert"); };
+    for (const std::function<void()>& openIt : std::initializer_list<std::function<void()>>{
+             [&] { press("Open"); }, [&] { controller.openDocumentWithContentsOfURL(url); }}) {
+        window->activateWindow();
+        openIt();
+        ASSERT_TRUE(spinUntil([&] { return told() && told()->isActiveWindow(); }, Patience));
+        EXPECT_TRUE(told()->isModal());
+        QTest::keyClick(told(), Qt::Key_Return);
+        EXPECT_TRUE(spinUntil([&] { return !told(); }, Patience));
+    }
+
+    QWidget show; // somebody works there
+    show.show();
+    show.activateWindow();
+    ASSERT_TRUE(spinUntil([&] { return show.isActiveWindow(); }, Patience));
+    controller.openDocumentWithContentsOfURL(url);
+    EXPECT_FALSE(told());
+    const auto windows = QApplication::topLevelWidgets();
+    const auto alert = std::ranges::find_if(windows, [](auto* each) { return each->objectName() == "alert"; });
+    ASSERT_NE(alert, windows.end());
+    EXPECT_TRUE((*alert)->isVisible() && !(*alert)->isModal());
+    EXPECT_TRUE(show.isActiveWindow());
+    (*alert)->close();
+    HYNewDocumentWindowController::shared().close(); // it comes up when no show is open
 }
 
 TEST_F(NewShow, TakesDroppedTemplatesAndTellsOfDamagedOnes) {
