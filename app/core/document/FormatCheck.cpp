@@ -14,6 +14,8 @@
 #include "platform/ui/Alert.h"
 #include "platform/ui/FilePanels.h"
 
+#include <QApplication>
+
 namespace vela {
 
 namespace {
@@ -43,7 +45,7 @@ void askAboutNewerVersion(ErrorCode code, const ShowPackage& package, const QStr
                        {ErrorRecoverySuggestionKey, suggestion},
                        {ErrorRecoveryOptionsKey, options},
                        {ErrorFilePathKey, package.path()}});
-    Alert::forError(error).beginSheet(nullptr, [=, last = options.size() - 1](int response, bool) {
+    Alert::forError(error).beginSheet(windowOfOpener(), [=, last = options.size() - 1](int response, bool) {
         const int button = response - Alert::FirstButton;
         if (button == last) Actions::send("checkForSoftwareUpdate:");
         then(OpenableDocument{canOpen && button == 0 ? QUrl::fromLocalFile(package.path()) : QUrl()});
@@ -57,7 +59,7 @@ void askWhereToConvert(const ShowPackage& package, const QString& savedWith, std
                                "document with velaCast %2 the file needs to be converted and saved as a copy.")
                     .arg(savedWith, shortVersionString()),
                 {"Convert And Save As Copy", "Cancel"});
-    alert.beginSheet(nullptr, [name = package.name(), then](int response, bool) {
+    alert.beginSheet(windowOfOpener(), [name = package.name(), then](int response, bool) {
         if (response != Alert::FirstButton) return then({});
         SavePanel panel;
         panel.title = "Convert Legacy velaCast Document";
@@ -123,6 +125,14 @@ void validateFormatOfDocumentAtURL(const QUrl& url, Completion then) {
     Queue::global(Queue::Quality::UserInitiated).async([=] {
         Queue::main().async([=, format = formatOf(package)] { judge(package, format, then); });
     });
+}
+
+QWidget* windowOfOpener() {
+    QWidget* offering = HYDocumentController::sharedDocumentController().progressWindow;
+    if (!offering || !offering->isVisible()) return nullptr;
+    const QWidget* active = QApplication::activeWindow();
+    const bool isElsewhere = active && active->isVisible() && active != offering && active->parentWidget() != offering;
+    return isElsewhere ? nullptr : offering;
 }
 
 } // namespace vela

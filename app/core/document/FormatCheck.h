@@ -5,6 +5,8 @@
 #include <QUrl>
 #include <functional>
 
+class QWidget;
+
 namespace vela {
 
 // What to open, and what has to be done before, away from the main thread.
@@ -16,5 +18,9 @@ struct OpenableDocument {
 // Looks at the version of a package before it is opened, and asks the user about one that is newer or older. An old one
 // is opened as a converted copy; the package itself is never changed. `then` hears when that is settled. Main thread.
 void validateFormatOfDocumentAtURL(const QUrl& url, std::function<void(const Result<OpenableDocument>&)> then);
+
+// For what somebody is told or asked who opens shows: the window that offers new ones, where Return would make one.
+// Null when that is closed, or when they work in another.
+QWidget* windowOfOpener();
 
 } // namespace vela

@@ -29,7 +29,7 @@
 #include "platform/ui/Alert.h"
 #include "platform/ui/windows/Stacking.h"
 
-#include <QApplication>
+#include <QCoreApplication>
 #include <QDateTime>
 #include <QDeadlineTimer>
 #include <QDir>
@@ -98,16 +98,6 @@ struct HYDocumentController::Load {
 HYDocumentController& HYDocumentController::sharedDocumentController() {
     static auto& controller = *new Ref<HYDocumentController>(make<HYDocumentController>());
     return *controller;
-}
-
-// For what somebody is told or asked who opens shows: the window that offers new ones, where Return would make one.
-// Null when that is closed, or when they work in another.
-static QWidget* windowOfOpener() {
-    QWidget* offering = HYDocumentController::sharedDocumentController().progressWindow;
-    if (!offering || !offering->isVisible()) return nullptr;
-    const QWidget* active = QApplication::activeWindow();
-    const bool isElsewhere = active && active->isVisible() && active != offering && active->parentWidget() != offering;
-    return isElsewhere ? nullptr : offering;
 }
 
 void HYDocumentController::presentFailure(const Ref<HYDocument>&, bool, const Error& error) {
