@@ -464,7 +464,10 @@ TEST_F(Movie, AFilmWhoseDiskIsPulledOutStandsStillAndGoesOnWhenItIsBack) {
     ASSERT_TRUE(shows(0));
     ASSERT_TRUE(shows(5, 5));
     for (const char* how : {"-f", "-l"}) QProcess::execute("umount", {how, QFileInfo(path).path()});
-    const auto play = [&] { source->cycleWithLayerTime(time += frame, frame); };
+    const auto play = [&] { // no faster than films are read
+        std::this_thread::sleep_for(std::chrono::milliseconds(30));
+        source->cycleWithLayerTime(time += frame, frame);
+    };
     ASSERT_TRUE(spinUntil([&] { return play(), !source->troubles->isEmpty(); }, 60000));
     const int last = shown();
     EXPECT_FALSE(spinUntil([&] { return play(), shown() != last; }, 2500));

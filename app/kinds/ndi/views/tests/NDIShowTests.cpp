@@ -158,12 +158,12 @@ TEST_F(NDIShows, OneShowsOutputIsAnothersSource) {
     const auto device = discover("velaCast NDI");
     ASSERT_TRUE(device);
     const auto [other, source] = watchingShow();
-    ASSERT_TRUE(shows(*other, Qt::blue));
     const auto whole = [](const Ref<HYDocument>& each) {
-        return PixelBuffer::image(each->programRenderingEngine->latestFrame())
-            .scaled(16, 9, {}, Qt::SmoothTransformation);
+        const auto frame = each->programRenderingEngine->latestFrame();
+        return frame ? PixelBuffer::image(frame).scaled(16, 9, {}, Qt::SmoothTransformation) : QImage();
     };
-    EXPECT_TRUE(eventually([&] {
+    ASSERT_TRUE(shows(*show, Qt::blue));
+    ASSERT_TRUE(eventually([&] {
         const QImage sent = whole(show), received = whole(other);
         return std::ranges::equal(std::span(sent.constBits(), sent.sizeInBytes()),
                                   std::span(received.constBits(), received.sizeInBytes()),
