@@ -15,7 +15,8 @@ public:
     virtual ~FilmState() = default;
 
     bool isOpen() const { return playback_ != nullptr; }
-    bool hangs() const { return playback_ && playback_->hangs(); }
+    // Whether its file gives nothing for the moment: a playlist does not wait for it.
+    virtual bool hangs() const { return playback_ && playback_->hangs(); }
     void setRange(const TimeRange& range) const;
     // Shows the first picture as soon as it is there, if there is none yet. False when none will come.
     virtual bool bringFirstPicture() const;
@@ -109,6 +110,7 @@ public:
         player.close();
         player.openLater();
     }
+    bool hangs() const override { return true; }
     bool bringFirstPicture() const override { return false; }
     void pause() override { player_.enter<StillFilm>(nullptr, false); }
     void seek(const MediaTime& place) override { player_.begin(place); }

@@ -312,7 +312,7 @@ void HYMoviePlayerSource::didActivate() {
 void HYMoviePlayerSource::checkDisk() {
     requireCurrent(movieQueue_);
     const auto file = fileReference();
-    const bool isSilent = hangs() || (!isReadyToPlay() && file && isSilentFile(file->fileURL().toLocalFile()));
+    const bool isSilent = isReadyToPlay() ? hangs() : file && isSilentFile(file->fileURL().toLocalFile());
     troubles->tell("disk",
                    {.text = isSilent ? "The disk of the file doesn't answer." : "", .weight = Trouble::Weight::Error});
     if (isCleanedUp() || (!isSilent && !active())) watch_.cancel();

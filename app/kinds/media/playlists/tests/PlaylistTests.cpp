@@ -241,6 +241,18 @@ TEST_F(Playlist, GoesOnWhenTheDiskOfItsLastItemsIsBack) {
     EXPECT_FALSE(source->playlist.at(1)->notAvailable());
 }
 
+TEST_F(Playlist, GoesOnWithTheNextItemWhenTheDiskOfOneIsPulledOut) {
+    SilentVolume disk;
+    if (!disk.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    const QString minute = clips().make("long.mov", "-f lavfi -i color=s=48x16:r=30:d=60 -c:v mjpeg");
+    ASSERT_TRUE(QFile::copy(minute, disk.nearPath("long.mov")));
+    add({disk.path("long.mov"), film(64)});
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(playsUntil([&] { return !seen.isEmpty(); }));
+    disk.pullOut();
+    EXPECT_TRUE(playsUntil([&] { return seen.last() == 64; }));
+}
+
 TEST_F(Playlist, WithoutNonStopEachTakePlaysOneItemAndThePreviewLeavesItsPlace) {
     add({film(16), tone(1), film(32)});
     source->nonStopActive = false;
