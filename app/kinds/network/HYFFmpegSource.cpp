@@ -105,7 +105,7 @@ QStringList lowDelay(const QStringList& arguments) {
 Result<void> runProgram(NetworkSource::Run& run, const QString& program, const QString& text) {
     auto arguments = splitArguments(text);
     if (!arguments) return refusal("A quote is not closed.");
-    if (!arguments->contains("-i")) arguments->insert(arguments->size() - 1, "-i"); // somebody has pasted an address
+    if (arguments->size() == 1) arguments->prepend("-i"); // somebody has pasted an address
     *arguments += deinterlacing(*arguments);
     *arguments = lowDelay(*arguments) + *arguments;
     *arguments += {"-f",        "avi", "-pix_fmt", "bgra", "-vcodec", "rawvideo", "-acodec",
