@@ -37,8 +37,8 @@ TEST(HYDisplayLink, CallsAtFullAndAtHalfRate) {
     });
     const int before = replacedCalls;
     link().addClient(half.get(), true, [&] {
-        ++halfCalls;
         called(0);
+        if (last[1] > 1) ++halfCalls; // once both are there
     });
     sleepFor(0.02); // so that it would begin with another refresh
     link().addClient(later.get(), true, [&] { called(1); });

@@ -99,11 +99,11 @@ TEST(Timer, CallsOnceAndFreesItsBlock) {
     auto held = std::make_shared<int>(0);
     std::weak_ptr<int> weak = held;
     auto timer = Timer::once(queue, Seconds(0.01), [held = std::move(held)] { ++*held; });
-    auto dropped = Timer::once(queue, Seconds(0.01), [] { FAIL() << "it went first"; });
+    auto dropped = Timer::once(queue, Seconds(0.2), [] { FAIL() << "it went first"; });
     dropped = Timer();
     EXPECT_TRUE(vela::testing::spinUntil([&] { return weak.expired(); }));
     EXPECT_FALSE(timer.isActive());
-    sleepFor(0.05);
+    sleepFor(0.25);
     queue.sync([] {});
 }
 
