@@ -28,7 +28,7 @@ public:
             <type>session</type><listen>unix:tmpdir=/tmp</listen><policy context="default">
             <allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/><allow own="*"/></policy></busconfig>)"));
         bus_.start("dbus-daemon", {"--config-file=" + folder_.filePath("bus.conf"), "--nofork", "--print-address"});
-        ASSERT_TRUE(bus_.waitForReadyRead(10000)) << "dbus-daemon is missing";
+        ASSERT_TRUE(bus_.waitForReadyRead(60000)) << "dbus-daemon is missing";
         qputenv("DBUS_SESSION_BUS_ADDRESS", bus_.readLine().trimmed());
         startDaemon(false);
     }
