@@ -230,7 +230,7 @@ TEST_F(Outputs, ARecordingOfSoundAloneBeginsWithTheFilmThatWasStartedWithIt) {
     format->audio = AudioStreamDescription::interleaved(48000, 2, 32, true);
     voice->setAudioFormatDescription(format);
     const auto filming = run(film);
-    const uint64_t begin = hostTime() - uint64_t(0.4e9); // much earlier than the voice
+    const uint64_t begin = hostTime() + uint64_t(0.9e9); // later than the voice, which may be held up
     give(*filming, begin, 0, {1, 30});
     ASSERT_TRUE(spinUntil([&] { return film->pictures().size() == 1; }));
     program->updateProviderType(HYVideoProviderKind::None);
@@ -240,7 +240,7 @@ TEST_F(Outputs, ARecordingOfSoundAloneBeginsWithTheFilmThatWasStartedWithIt) {
             const auto sound = voice->sound();
             if (sound.empty()) return false;
             const double end = sound.back()->presentationTime().seconds() + sound.back()->sampleCount / 48000.0;
-            return double(hostTime() - begin) / 1e9 - end < 0.3;
+            return std::abs(double(int64_t(hostTime() - begin)) / 1e9 - end) < 0.3;
         },
         30000));
     stop(recording);
