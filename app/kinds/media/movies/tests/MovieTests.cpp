@@ -469,6 +469,7 @@ TEST_F(Movie, AFilmWhoseDiskIsPulledOutStandsStillAndGoesOnWhenItIsBack) {
         source->cycleWithLayerTime(time += frame, frame);
     };
     ASSERT_TRUE(spinUntil([&] { return play(), !source->troubles->isEmpty(); }, 60000));
+    for (int i = 0; i < 30; ++i) play(); // what was read ahead
     const int last = shown();
     EXPECT_FALSE(spinUntil([&] { return play(), shown() != last; }, 2500));
     ASSERT_TRUE(QFile::copy(stick.nearPath("large.mov"), path));
