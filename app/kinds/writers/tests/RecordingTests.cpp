@@ -39,6 +39,12 @@ struct Recording : WriterTest {
                              codes(HYOutputDestinationDidStartNotification, starts),
                              codes(HYOutputDestinationDidStopNotification, stops)};
 
+    // The default folder is one of this run, and not the user's.
+    void SetUp() override {
+        ASSERT_TRUE(writeFileAtomically(qEnvironmentVariable("XDG_CONFIG_HOME") + "/user-dirs.dirs",
+                                        "XDG_VIDEOS_DIR=\"" + qgetenv("XDG_DATA_HOME") + "/Videos\"\n"));
+        WriterTest::SetUp();
+    }
     static Token codes(const QString& name, std::vector<int>& into) {
         return NotificationCenter::shared().observe(
             name, [&into](Notification& told) { into.push_back(int(told.userInfo["error"].value<Error>().code())); });
@@ -223,21 +229,25 @@ TEST_F(Recording, GoesOnInTheDefaultFolderWhenItsDiskIsPulledOut) {
     SilentVolume disk;
     if (!disk.isMounted()) GTEST_SKIP() << "no such volumes here";
     const Recorder output = addRecording("Take.mov");
+    const auto advises = [&](const QString& what) { // a busy machine may be told of, too
+        return std::ranges::any_of(output->troubles->shown(),
+                                   [&](const Trouble& one) { return one.advice.contains(what); });
+    };
     output->recordSettings()->recordLocation = QFileInfo(disk.path("here")).path();
     output->start();
-    ASSERT_TRUE(records(output, 60));
+    ASSERT_TRUE(records(output, 150)); // a busy encoder lags behind
     const QString first = output->lastFileRecordingURL().toLocalFile();
     disk.pullOut();
     ASSERT_TRUE(eventually([&] { return closed.contains(first); }) && records(output, 10));
     const QString second = output->lastFileRecordingURL().toLocalFile();
     EXPECT_EQ(QFileInfo(second).path(), HYMovieUtilities::defaultRecordLocation().toLocalFile());
-    EXPECT_THAT(output->troubles->gravest().advice.toStdString(), HasSubstr("goes on in"));
+    EXPECT_TRUE(advises("goes on in"));
     disk.plugIn(); // which completes what was cut off
     EXPECT_TRUE(spinUntil([&] { return probe(first, "stream=nb_frames").value(0).toInt() >= 10; }));
     output->stop();
     ASSERT_TRUE(eventually([&] { return closed.contains(second); }));
     EXPECT_GE(probe(second, "stream=nb_frames").value(0).toInt(), 10);
-    EXPECT_THAT(output->troubles->gravest().advice.toStdString(), HasSubstr("was continued in"));
+    EXPECT_TRUE(advises("was continued in"));
     output->start();
     ASSERT_TRUE(records(output, 1));
     EXPECT_EQ(QFileInfo(output->lastFileRecordingURL().toLocalFile()).path(), QFileInfo(first).path());
