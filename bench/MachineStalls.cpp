@@ -59,4 +59,12 @@ uint64_t MachineStalls::timeWithin(uint64_t from, uint64_t to) const {
     return time;
 }
 
+uint64_t MachineStalls::longestAround(uint64_t from, uint64_t to) const {
+    std::lock_guard lock(mutex_);
+    uint64_t longest = 0;
+    for (const Stall& stall : stalls_)
+        if (stall.from < to && stall.to > from) longest = std::max(longest, stall.to - stall.from);
+    return longest;
+}
+
 } // namespace vela::testing

@@ -17,6 +17,8 @@ public:
 
     // For how long some processor stood still between two host times, in ns.
     uint64_t timeWithin(uint64_t from, uint64_t to) const;
+    // The longest of these times that began or ended there, as a whole.
+    uint64_t longestAround(uint64_t from, uint64_t to) const;
 
 private:
     struct Stall {

@@ -6,7 +6,6 @@
 #include <QFile>
 #include <cstdlib>
 #include <numeric>
-#include <sched.h>
 #include <unistd.h>
 
 namespace vela::testing {
@@ -32,16 +31,12 @@ double ticksIn(const QByteArrayList& fields, int first, int count) {
 MachineLoad::MachineLoad(qint64 program) : program_(program) {
     look();
     first_ = last_ = used();
-    threads_.emplace_back([this] { watchOthers(); });
-    cpu_set_t processors;
-    sched_getaffinity(0, sizeof processors, &processors);
-    for (int number = 0; number < CPU_SETSIZE; ++number)
-        if (CPU_ISSET(number, &processors)) threads_.emplace_back([this, number] { watchProcessor(number); });
+    watch_ = std::thread([this] { watchOthers(); });
 }
 
 MachineLoad::~MachineLoad() {
     isEnding_ = true;
-    for (std::thread& thread : threads_) thread.join();
+    watch_.join();
 }
 
 // Adds what each process has used since the last look: what one that has ended had used is not lost.
@@ -103,12 +98,11 @@ QString MachineLoad::excuseAt(double time) const {
     std::lock_guard lock(mutex_);
     for (const HoldUp& each : holdUps_)
         if (time > each.from - imprecision && time < each.to + imprecision) return each.reason;
-    return {};
-}
-
-void MachineLoad::note(const HoldUp& holdUp) {
-    std::lock_guard lock(mutex_);
-    holdUps_.push_back(holdUp);
+    const auto nanoseconds = [](double seconds) { return uint64_t(seconds * 1e9); };
+    const double still =
+        double(stalls_.longestAround(nanoseconds(time - imprecision), nanoseconds(time + imprecision))) / 1e9;
+    if (still < longestDelay) return {};
+    return QStringLiteral("the machine stood still for %1 ms").arg(still * 1000, 0, 'f', 0);
 }
 
 void MachineLoad::watchOthers() {
@@ -119,25 +113,10 @@ void MachineLoad::watchOthers() {
         const Used now = used();
         const double others =
             (now.byAll - was.byAll - (now.byProgram - was.byProgram) - (now.around - was.around)) / (now.at - was.at);
-        if (others > mostByOthers)
-            note({was.at, now.at, QStringLiteral("other programs took %1 processors").arg(others, 0, 'f', 1)});
-    }
-}
-
-// With the highest priority, if that is allowed: then only a machine that stands still holds it up.
-void MachineLoad::watchProcessor(int number) {
-    cpu_set_t processor;
-    CPU_ZERO(&processor);
-    CPU_SET(number, &processor);
-    sched_setaffinity(0, sizeof processor, &processor);
-    const sched_param highest{.sched_priority = sched_get_priority_max(SCHED_FIFO)};
-    sched_setscheduler(0, SCHED_FIFO, &highest);
-    for (double was = hostSeconds(); !isEnding_;) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(4));
-        const double now = hostSeconds();
-        if (now - was > longestDelay)
-            note({was, now, QStringLiteral("the machine stood still for %1 ms").arg((now - was) * 1000, 0, 'f', 0)});
-        was = now;
+        if (others <= mostByOthers) continue;
+        std::lock_guard lock(mutex_);
+        holdUps_.push_back(
+            {was.at, now.at, QStringLiteral("other programs took %1 processors").arg(others, 0, 'f', 1)});
     }
 }
 

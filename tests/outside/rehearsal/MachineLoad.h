@@ -1,5 +1,7 @@
 #pragma once
 
+#include "MachineStalls.h"
+
 #include <QMap>
 #include <QString>
 #include <atomic>
@@ -33,8 +35,6 @@ private:
     Used used() const;
     static QString describe(const Used& was, const Used& now);
     void watchOthers();
-    void watchProcessor(int number);
-    void note(const HoldUp& holdUp);
 
     const qint64 program_;
     Used first_, last_;
@@ -43,7 +43,8 @@ private:
     mutable std::mutex mutex_; // guards the next two
     Used used_;
     std::vector<HoldUp> holdUps_;
-    std::vector<std::thread> threads_;
+    const MachineStalls stalls_;
+    std::thread watch_;
 };
 
 } // namespace vela::testing
