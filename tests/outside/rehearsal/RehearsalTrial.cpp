@@ -123,8 +123,16 @@ struct Rehearsal : Broadcast {
 // At rest, after all that was added has gone.
 void expectFlat(const QList<SteeredProgram::Holdings>& rests) {
     if (rests.size() < 6) return; // it is still warming up
+    // Something may still be ending at one of them, but not at three in a row.
+    const auto leastUntil = [&](qsizetype end) {
+        auto least = rests[end - 1];
+        for (const auto& each : rests.sliced(end - 3, 2))
+            least = {std::min(least.megabytes, each.megabytes), std::min(least.threads, each.threads),
+                     std::min(least.descriptors, each.descriptors)};
+        return least;
+    };
     // Half an hour is long enough for it: memory grows by a half in the first 15 minutes, and then stays.
-    const auto early = rests[rests.size() / 2], late = rests.last();
+    const auto early = leastUntil(rests.size() / 2 + 1), late = leastUntil(rests.size());
     EXPECT_LT(late.megabytes, early.megabytes * 1.1 + 20);
     EXPECT_LE(late.threads, early.threads + 3);
     EXPECT_LE(late.descriptors, early.descriptors + 5);

@@ -271,7 +271,9 @@ void WebPageHost::takeSnapshot() {
     const Motif motif{page_->pictureNumber(), edges.visibleArea(source->originalWebViewSize()),
                       hasPointer ? pointer_ : std::nullopt};
     if (motif.area.width() <= 1 || motif.area.height() <= 1) return;
-    if (failure().isEmpty() && settling_.hasExpired() && (!picture_ || motif != motif_)) {
+    // The end of a renderer is told later than it leaves the page empty.
+    const bool isThere = failure().isEmpty() && page_->rendererProcess() > 0 && settling_.hasExpired();
+    if (isThere && (!picture_ || motif != motif_)) {
         picture_ = photograph(motif);
         motif_ = motif;
     }
