@@ -116,7 +116,10 @@ void HYDeviceVideoSource::chooseDevicesOfType(HYDeviceType type) {
     const auto& registry = HYDeviceManager::sharedDeviceManager().waitForDeviceLists();
     const auto isTaken = [owner = show()](const auto& device) { return device->isChosen(owner.get()); };
     auto free = registry.videoDevicesWithType(type);
-    free.removeIf([owner = show()](const auto& device) { return isOwnFeed(*device->captureDevice(), owner.get()); });
+    // What is not there may come back as what the show sends: its outputs bear the same names again and again.
+    free.removeIf([owner = show()](const auto& device) {
+        return !device->connected() || isOwnFeed(*device->captureDevice(), owner.get());
+    });
     const auto usual = type == HYDeviceType::Any ? free.value(qsizetype(sourceNumber()) - 1) : nullptr;
     free.removeIf(isTaken);
     const auto device = usual && !isTaken(usual) ? usual : free.value(0);

@@ -210,6 +210,12 @@ TEST_F(NDIShows, NewSourcesLeaveOutWhatTheirShowSends) {
     EXPECT_EQ(shown(second), QString());
     EXPECT_EQ(shown(another), NDIStandIn::sourceNameFor("velaCast NDI"));
     EXPECT_FALSE(newSource(show, "HYAudioDeviceSourceTemplate")->audioDevice());
+
+    // Nor what is left of an output that has gone: the next one bears its name.
+    show->outputDestinationManager->removeOutputDestination(output);
+    ASSERT_TRUE(eventually([&] { return !another->videoDevice()->connected(); }));
+    for (const char* kind : {"HYVideoDeviceSourceTemplate", "HYAudioDeviceSourceTemplate"})
+        EXPECT_FALSE(newSource(show, kind)->audioDevice()) << kind;
 }
 
 TEST_F(NDIShows, AToneGoesThroughTwoShowsUnchanged) {
