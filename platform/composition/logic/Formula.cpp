@@ -225,6 +225,7 @@ private:
         NodeRef left = unary();
         while (const OperatorInfo* next = nextOperator()) {
             if (next->strength < strength) break;
+            if (++operators_ > 1000) fail(QStringLiteral("the formula is too long")); // each lies within the next
             at_ += next->text.size();
             left = make(next->operation, std::move(left), binary(next->strength + 1));
         }
@@ -312,7 +313,7 @@ private:
 
     const QString& text_;
     qsizetype at_ = 0;
-    int depth_ = 0;
+    int depth_ = 0, operators_ = 0;
 };
 
 } // namespace

@@ -77,6 +77,7 @@ TEST(Formula, TellsWhereItIsWrong) {
         {"a ? b", "\":\" is missing"},
         {QString(5000, u'('), "too many"},
         {QString(5000, u'-') + "1", "too many"},
+        {"1" + QString("+1").repeated(500'000), "too long"},
         {"#", "unexpected"},
     };
     for (const auto& [text, expected] : cases) {
