@@ -3,6 +3,7 @@
 #include "platform/composition/WorkerResult.h"
 #include "platform/frames/PictureMemory.h"
 
+#include <QBuffer>
 #include <cmath>
 
 using namespace vela;
@@ -225,6 +226,21 @@ TEST(Patches, PicturesTakeNoNewMemoryOverTime) {
     const int before = MemoryShelf::common()->alive();
     for (int frame = 10; frame < 100; ++frame) renderer.renderImage({640, 360}, frame);
     EXPECT_LE(MemoryShelf::common()->alive(), before);
+}
+
+TEST(Patches, CopiesShareTheirStoredPicture) {
+    QByteArray file;
+    QBuffer buffer(&file);
+    buffer.open(QIODevice::WriteOnly);
+    ASSERT_TRUE(QImage(8, 8, QImage::Format_RGB32).save(&buffer, "PNG"));
+    const auto composition = alone({{"class", "StoredPicture"}, {"state", QVariantMap{{"data", file}}}});
+    CompositionRenderer first(composition), second(composition);
+    const auto pixelsOf = [](CompositionRenderer& renderer) {
+        renderer.renderImage({16, 9}, 0);
+        return renderer.valueForOutputKey("image").value<Image>().pixels();
+    };
+    ASSERT_TRUE(pixelsOf(first));
+    EXPECT_EQ(pixelsOf(first), pixelsOf(second));
 }
 
 TEST(Patches, RepeatGivesEachCopyItsOwnLife) {
