@@ -135,10 +135,7 @@ void OutputRowViewController::follow(const QString& keyPath, void (OutputRowView
 }
 
 void OutputRowViewController::updateTexts() {
-    if (title_->objectValue().toString() != output_->title()) {
-        title_->setObjectValue(output_->title());
-        title_->setCursorPosition(0);
-    }
+    if (!title_->isModified()) title_->setObjectValue(output_->title()); // else a name is being typed
     title_->setToolTip(output_->title());
     const auto troubles = output_->troubles->shown();
     const auto note = std::ranges::find(troubles, Trouble::Weight::Note, &Trouble::weight);
@@ -149,6 +146,7 @@ void OutputRowViewController::updateTexts() {
 
 void OutputRowViewController::commitTitle() {
     const QString typed = title_->objectValue().toString();
+    title_->setModified(false);
     if (typed != output_->title()) output_->title_backingStore = typed;
     updateTexts();
 }

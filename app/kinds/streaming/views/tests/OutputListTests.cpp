@@ -124,6 +124,26 @@ TEST_F(OutputList, AddsRenamesDuplicatesAndRemovesWithUndo) {
     EXPECT_EQ(find<QLineEdit>("title")->text().toStdString(), "Fullscreen");
 }
 
+TEST_F(OutputList, ANameThatIsBeingTypedOutlivesTrouble) {
+    const auto output = addKind("HYFullscreenOutputDestination");
+    auto* title = find<QLineEdit>("title");
+    for (const char* last : {"1", "2"}) {
+        QTest::mouseDClick(title, Qt::LeftButton);
+        QTest::keyClicks(title, "Stage ");
+        output->logError(QString("Screen %1 is gone.").arg(last), "Connect it.");
+        endTurn();
+        QTest::keyClicks(title, last);
+        QFocusEvent leaving(QEvent::FocusOut, Qt::TabFocusReason);
+        if (*last == '1')
+            QTest::keyClick(title, Qt::Key_Return);
+        else
+            QApplication::sendEvent(title, &leaving);
+        endTurn();
+        EXPECT_EQ(output->title().toStdString(), std::string("Stage ") + last);
+        EXPECT_EQ(title->text(), output->title());
+    }
+}
+
 TEST_F(OutputList, RowsAreAsHighAsWhatTheyShowAndRememberIt) {
     const auto fullscreen = addKind("HYFullscreenOutputDestination");
     addKind("HYAudioOutputDestination");
