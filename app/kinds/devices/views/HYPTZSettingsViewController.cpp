@@ -36,8 +36,7 @@ QWidget* HYPTZSettingsViewController::loadView() {
     for (int index = 0; index < mostPositions; ++index) {
         auto* field = new TextField;
         field->setMinimumWidth(120);
-        QObject::connect(field, &QLineEdit::editingFinished, field,
-                         [=, this] { setDescription(index, field->text()); });
+        QObject::connect(field, &TextField::valueCommitted, field, [=, this] { setDescription(index, field->text()); });
         FormRow& row = form.row(QString::number(index + 1), field);
         row.addButton("Store", "savePTZPosition:").control<Button>()->tag = index + 1;
         row.addButton("Recall", "recallPTZPosition:").control<Button>()->tag = index + 1;

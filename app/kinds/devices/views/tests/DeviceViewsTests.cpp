@@ -4,7 +4,10 @@
 #include "app/window/editors/controls/HYXYControlView.h"
 #include "platform/ui/Button.h"
 #include "platform/ui/PopUpButton.h"
+#include "platform/ui/TextField.h"
 #include "platform/ui/Views.h"
+
+#include <QTest>
 
 namespace vela::testing {
 namespace {
@@ -86,6 +89,11 @@ TEST_F(DeviceViews, SteerACamera) {
     open(positions);
     choose(menu({}), "3");
     EXPECT_EQ(source->ptzPositions().value(2).toMap()[HYPTZPositionDescription], "Pos3");
+    auto* name = controller->view()->findChildren<TextField*>()[2];
+    name->selectAll();
+    QTest::keyClicks(name, "Stage");
+    name->commit(); // as the key that saves the show does
+    EXPECT_EQ(source->ptzPositions().value(2).toMap()[HYPTZPositionDescription], "Stage");
     controller->view()->findChildren<Button*>("recallPTZPosition:")[1]->click();
     EXPECT_EQ(feed->steering(), (QVariantMap{{HYDevicePTZRecallPreset, 2}, {HYDevicePTZRecallSpeed, 0.2}}));
 
