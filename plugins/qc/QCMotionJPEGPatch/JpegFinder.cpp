@@ -1,12 +1,13 @@
 #include "plugins/qc/QCMotionJPEGPatch/JpegFinder.h"
 
 #include <QByteArrayView>
+#include <algorithm>
 
 namespace vela {
 
 void JpegFinder::append(const QByteArray& bytes) {
     if (buffer_.size() > largestBuffer) *this = {};
-    qsizetype from = buffer_.size();
+    qsizetype from = std::max<qsizetype>(0, buffer_.size() - 1); // a marker may come in two pieces
     buffer_.append(bytes);
     while (true) {
         const bool hasBegun = start_ >= 0;

@@ -164,6 +164,20 @@ TEST(PlugIns, AStreamThatBreaksOffHasFailedWhateverItsLastPictureShows) {
     EXPECT_TRUE(wantsOnlyPictures(server));
 }
 
+TEST(PlugIns, APictureWhoseLastByteComesAloneIsShown) {
+    const QByteArray picture = jpeg(Qt::red);
+    testing::LocalServer server([&](const auto&, testing::LocalServer::Client& client) {
+        client.write("HTTP/1.1 200 OK\r\n\r\n" + picture.chopped(1));
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        client.write(picture.last(1));
+        client.waitForEnd();
+    });
+    Stage stage("QCMotionJPEGPatch", {"inputLocation", "inputUpdate"}, {"outputImage"});
+    stage.set("inputLocation", server.url());
+    stage.set("inputUpdate", true);
+    EXPECT_TRUE(stage.renderUntil([&] { return stage.get("outputImage").isValid(); }));
+}
+
 TEST(PlugIns, APictureIsImportedBesideTheRendering) {
     testing::LocalServer server([](const testing::LocalServer::Request& request, auto& client) {
         if (request.target == "/slow")
