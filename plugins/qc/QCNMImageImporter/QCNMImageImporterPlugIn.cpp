@@ -16,14 +16,17 @@ namespace {
 constexpr qint64 largestFile = 100'000'000;
 constexpr Seconds longestLoad{120};
 
-Result<Image> decoded(const Result<QByteArray>& bytes) {
+Result<Image> decoded(const Result<QByteArray>& bytes, bool isFromWeb) {
     QString cause = bytes.error().localizedDescription();
     if (bytes) {
         QBuffer buffer(const_cast<QByteArray*>(&*bytes));
         QImageReader reader(&buffer);
         reader.setAutoTransform(true); // upright, as the camera noted it
-        if (const QImage picture = readPicture(reader); !picture.isNull()) return Image(picture);
-        cause = reader.errorString();
+        // A drawing may name files of this computer, and a stranger's would put them on air.
+        const bool isRefused = isFromWeb && reader.format().startsWith("svg");
+        const QImage picture = isRefused ? QImage() : readPicture(reader);
+        if (!picture.isNull()) return Image(picture);
+        cause = isRefused ? QStringLiteral("Drawings are read from files only.") : reader.errorString();
     }
     velaLog(LogCompositions, 2, QStringLiteral("No image can be imported: %1").arg(cause));
     return Error("NSOSStatusErrorDomain", -50); // the one failure that authors are told of
@@ -83,11 +86,12 @@ private:
         if (location.isEmpty()) return;
         isLoading_ = true;
         loadedLocation_ = location;
-        const auto finish = [result = result_, request = result_->begin()](const Result<QByteArray>& bytes) {
-            result->finish(request, decoded(bytes));
-        };
         const QUrl url(location);
-        if (url.scheme() == "http" || url.scheme() == "https") {
+        const bool isFromWeb = url.scheme() == "http" || url.scheme() == "https";
+        const auto finish = [result = result_, request = result_->begin(), isFromWeb](const Result<QByteArray>& bytes) {
+            result->finish(request, decoded(bytes, isFromWeb));
+        };
+        if (isFromWeb) {
             HttpRequest request{.url = url, .sizeLimit = largestFile};
             if (!OutsideCalls::areAllowed()) request.headers.set(OutsideCalls::OnlyPictures, "1");
             task_ = sendRequest(request, queue_, [finish](const Result<HttpAnswer>& answer) {

@@ -209,6 +209,30 @@ TEST(PlugIns, APictureIsImportedBesideTheRendering) {
     stage.reset(); // waits for nobody
 }
 
+TEST(PlugIns, ADrawingFromTheWebPutsNoFileOnAir) {
+    QTemporaryDir folder;
+    const QString secret = folder.filePath("secret.png"), file = folder.filePath("drawing.svg");
+    QImage red(32, 32, QImage::Format_RGB32);
+    red.fill(Qt::red);
+    ASSERT_TRUE(red.save(secret));
+    const QByteArray drawing = "<svg xmlns='http://www.w3.org/2000/svg' xmlns:xlink='http://www.w3.org/1999/xlink' "
+                               "width='32' height='32'><image width='32' height='32' xlink:href='" +
+                               secret.toUtf8() + "'/></svg>";
+    testing::LocalServer server([&](const auto&, auto& client) { client.answer(200, drawing); });
+    Stage stage("QCNMImageImporter", {"inputImageLocation"}, {"outputImage", "outputDoneSignal", "outputError"});
+    stage.set("inputImageLocation", server.url("/avatar"));
+    ASSERT_TRUE(stage.renderUntil(
+        [&] { return stage.get("outputDoneSignal").toBool() || !stage.get("outputError").toString().isEmpty(); }));
+    EXPECT_FALSE(stage.get("outputImage").isValid());
+
+    QFile own(file);
+    ASSERT_TRUE(own.open(QIODevice::WriteOnly) && own.write(drawing) > 0);
+    own.close();
+    stage.set("inputImageLocation", file);
+    ASSERT_TRUE(stage.renderUntil([&] { return stage.get("outputImage").isValid(); }));
+    EXPECT_GT(colorOf(stage.get("outputImage")).red(), 200);
+}
+
 TEST(PlugIns, APictureTellsWhereItCameFrom) {
     std::atomic<bool> isHeldUp = true;
     testing::LocalServer server([&](const auto&, auto& client) {
