@@ -105,7 +105,8 @@ private:
         if (!isOnEarth || !(request.area.width() > 0) || !(request.area.height() > 0))
             return result_->finish(number, Error::describing("com.nemba.map", -2, "There is no such region."));
         isDrawing_ = true;
-        Queue::global(Queue::Quality::Utility).async([result = result_, number, request] {
+        queue_.async([result = result_, number, request] {
+            if (!result->isCurrent(number)) return; // changed again while another one was drawn
             auto image = drawMap(request, [&] { return result->isCurrent(number); });
             if (image)
                 result->finish(number, Map{*image, request.area});
@@ -134,6 +135,7 @@ private:
     }
 
     const std::shared_ptr<WorkerResult<Map>> result_ = std::make_shared<WorkerResult<Map>>();
+    const Queue queue_{"QCNMMapImage", Queue::Serial, Queue::Quality::Utility}; // one map at a time
     bool isPending_ = false, isDrawing_ = false;
 };
 

@@ -2,6 +2,7 @@
 #include "platform/composition/OutsideCalls.h"
 #include "platform/composition/PlugInHost.h"
 #include "platform/data/PropertyList.h"
+#include "platform/data/UserDefaults.h"
 #include "platform/testing/LocalServer.h"
 #include "platform/testing/Testing.h"
 #include "plugins/qc/maps/MapProjection.h"
@@ -316,6 +317,30 @@ TEST(PlugIns, AMapShowsItsRegionWithLandAndWater) {
     stage.set("inputLongitudeSpan", 0);
     stage.render();
     EXPECT_EQ(stage.get("outputError").toString(), "There is no such region.");
+}
+
+TEST(PlugIns, MapsThatChangeFasterThanTheyAreDrawnAreDrawnOneByOne) {
+    std::atomic<int> atOnce = 0;
+    std::atomic<bool> wasCrowded = false;
+    testing::LocalServer server([&](const auto&, auto& client) {
+        if (++atOnce > 1) wasCrowded = true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        --atOnce;
+        client.answer(200, jpeg(Qt::red, 256));
+    });
+    UserDefaults::standard().setValue("NMMapTileURL", server.url("/{z}/{x}/{y}"));
+    Stage stage("QCNMMapImage", {"inputImageWidth", "inputImageHeight", "inputLongitudeSpan"},
+                {"outputImage", "outputDoneSignal"});
+    stage.set("inputImageWidth", 256);
+    stage.set("inputImageHeight", 256);
+    for (int step = 1; step <= 20; ++step) { // as a slider is dragged
+        stage.set("inputLongitudeSpan", 0.3 + step / 100.0);
+        stage.render();
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    EXPECT_TRUE(stage.renderUntil([&] { return stage.get("outputDoneSignal").toBool(); }));
+    EXPECT_FALSE(wasCrowded);
+    UserDefaults::standard().remove("NMMapTileURL");
 }
 
 TEST(PlugIns, APlaceIsFoundByTheBeginningOfItsName) {
