@@ -4,6 +4,8 @@ namespace vela {
 
 namespace {
 
+constexpr qsizetype longestPath = 100; // each key is a level of the structure, and of the stack
+
 // A copy with the member set. Only the levels on the way are copied. Lists go by index, where they have such an entry;
 // whatever else is no dictionary gives way to one.
 QVariant withMember(const QVariant& structure, const QStringList& path, const QVariant& value) {
@@ -51,10 +53,11 @@ private:
 
     bool execute(const Execution&) override {
         const QVariant value = value_ ? value_->variant() : QVariant();
-        if (!value.isValid() || inputKeypath().isEmpty())
+        const QStringList path = inputKeypath().split('.');
+        if (!value.isValid() || inputKeypath().isEmpty() || path.size() > longestPath)
             outputStructure = inputStructure();
         else
-            outputStructure.setVariant(withMember(inputStructure().variant(), inputKeypath().split('.'), value));
+            outputStructure.setVariant(withMember(inputStructure().variant(), path, value));
         return true;
     }
 

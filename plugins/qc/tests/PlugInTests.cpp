@@ -113,6 +113,7 @@ TEST(PlugIns, AMemberIsSetInACopyAtAnyDepth) {
     EXPECT_EQ(set("l.1.x", 5).value("l.1.x").toInt(), 5);
     EXPECT_EQ(set("l.1.x", 5).value("l.0").toInt(), 7);
     EXPECT_EQ(set("", 5).variant().toMap(), structure);
+    EXPECT_EQ(set(QString("a.").repeated(200'000), 5).variant().toMap(), structure) << "too deep";
 }
 
 TEST(PlugIns, AStreamShowsItsNewestPictureAndEndsWhenNobodyLooks) {
