@@ -8,6 +8,7 @@
 
 #include <QBuffer>
 #include <QImageReader>
+#include <QXmlStreamReader>
 
 namespace vela {
 
@@ -16,17 +17,27 @@ namespace {
 constexpr qint64 largestFile = 100'000'000;
 constexpr Seconds longestLoad{120};
 
+// A drawing may show pictures that lie beside it, which a stranger's would put on air. Those within it are harmless.
+bool mayNameFiles(const QByteArray& drawing) {
+    QXmlStreamReader reader(drawing);
+    while (!reader.atEnd()) {
+        if (reader.readNext() != QXmlStreamReader::StartElement || reader.name() != u"image") continue;
+        for (const auto& attribute : reader.attributes())
+            if (attribute.name() == u"href" && !attribute.value().trimmed().startsWith(u"data:image/")) return true;
+    }
+    return reader.hasError();
+}
+
 Result<Image> decoded(const Result<QByteArray>& bytes, bool isFromWeb) {
     QString cause = bytes.error().localizedDescription();
     if (bytes) {
         QBuffer buffer(const_cast<QByteArray*>(&*bytes));
         QImageReader reader(&buffer);
         reader.setAutoTransform(true); // upright, as the camera noted it
-        // A drawing may name files of this computer, and a stranger's would put them on air.
-        const bool isRefused = isFromWeb && reader.format().startsWith("svg");
+        const bool isRefused = isFromWeb && reader.format().startsWith("svg") && mayNameFiles(*bytes);
         const QImage picture = isRefused ? QImage() : readPicture(reader);
         if (!picture.isNull()) return Image(picture);
-        cause = isRefused ? QStringLiteral("Drawings are read from files only.") : reader.errorString();
+        cause = isRefused ? QStringLiteral("The drawing names other files.") : reader.errorString();
     }
     velaLog(LogCompositions, 2, QStringLiteral("No image can be imported: %1").arg(cause));
     return Error("NSOSStatusErrorDomain", -50); // the one failure that authors are told of

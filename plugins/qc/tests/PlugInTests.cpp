@@ -220,19 +220,24 @@ TEST(PlugIns, ADrawingFromTheWebPutsNoFileOnAir) {
     const QByteArray drawing = "<svg xmlns='http://www.w3.org/2000/svg' xmlns:xlink='http://www.w3.org/1999/xlink' "
                                "width='32' height='32'><image width='32' height='32' xlink:href='" +
                                secret.toUtf8() + "'/></svg>";
-    testing::LocalServer server([&](const auto&, auto& client) { client.answer(200, drawing); });
+    const QByteArray logo =
+        "<svg xmlns='http://www.w3.org/2000/svg' width='32' height='32'><rect width='32' height='32'/></svg>";
+    testing::LocalServer server(
+        [&](const auto& request, auto& client) { client.answer(200, request.target == "/logo" ? logo : drawing); });
     Stage stage("QCNMImageImporter", {"inputImageLocation"}, {"outputImage", "outputDoneSignal", "outputError"});
     stage.set("inputImageLocation", server.url("/avatar"));
     ASSERT_TRUE(stage.renderUntil(
         [&] { return stage.get("outputDoneSignal").toBool() || !stage.get("outputError").toString().isEmpty(); }));
     EXPECT_FALSE(stage.get("outputImage").isValid());
 
+    stage.set("inputImageLocation", server.url("/logo"));
+    ASSERT_TRUE(stage.renderUntil([&] { return stage.get("outputImage").isValid(); }));
+
     QFile own(file);
     ASSERT_TRUE(own.open(QIODevice::WriteOnly) && own.write(drawing) > 0);
     own.close();
     stage.set("inputImageLocation", file);
-    ASSERT_TRUE(stage.renderUntil([&] { return stage.get("outputImage").isValid(); }));
-    EXPECT_GT(colorOf(stage.get("outputImage")).red(), 200);
+    EXPECT_TRUE(stage.renderUntil([&] { return colorOf(stage.get("outputImage")).red() > 200; }));
 }
 
 TEST(PlugIns, APictureTellsWhereItCameFrom) {
