@@ -47,15 +47,14 @@ void copyMultiplied(const NDIVideoFrame& frame, PixelBuffer& picture) {
 const QString matrix = QStringLiteral("709");
 
 PixelBufferRef videoOf(const PixelBufferRef& picture) {
-    const auto video = PixelBuffer::create(picture->size(), PixelFormat::UYVY);
-    if (!video) return nullptr;
     const QString& known = picture->attachments.yCbCrMatrix;
-    video->attachments.yCbCrMatrix = matrix;
-    const bool isRight = known.isEmpty() ? hasUsualMatrix(*video) : known == matrix;
+    const bool isRight = known.isEmpty() ? picture->height() > 576 : known == matrix;
     if (picture->format() == PixelFormat::UYVY && isRight) return picture;
+    const auto video = PixelBuffer::create(picture->size(), PixelFormat::UYVY);
     const PixelBufferRef pixels = hasPixelMaker(*picture) ? PixelBuffer::bgra(picture) : picture;
-    if (!pixels || !convertPixels(*pixels, *video)) return nullptr;
-    return video;
+    if (!video || !pixels) return nullptr;
+    video->attachments.yCbCrMatrix = matrix;
+    return convertPixels(*pixels, *video) ? video : nullptr;
 }
 
 } // namespace
