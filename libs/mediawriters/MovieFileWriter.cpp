@@ -70,6 +70,8 @@ Result<void> MovieFileWriter::begin() {
         movie_->setMetadata(texts);
     }
     const QString path = url_.toLocalFile();
+    if (const auto volume = volumeOf(path); volume && volume->largestFile)
+        largestSize_ = std::min<int64_t>(largestSize_, *volume->largestFile - waitingLimit);
     TRY(createNewFile(path));
     auto started = movie_->start(path);
     if (!started) QFile::remove(path);
@@ -129,6 +131,8 @@ void MovieFileWriter::checkPlace() {
     if (Clock::now() - checkedPlace_ < betweenLooks) return;
     checkedPlace_ = Clock::now();
     if (!movie_->isDiskThere()) return endWithError(diskError(ENODEV, url_.toLocalFile()));
+    // Before the disk refuses more: what still waits would be lost.
+    if (movie_->bytesWritten() > largestSize_) return endWithError(diskError(EFBIG, url_.toLocalFile()));
     const QString path = url_.toLocalFile(), now = movie_->path();
     if (now == path || URL() != url_) return;
     const QFileInfo file(path);

@@ -8,7 +8,7 @@ namespace vela {
 // What writers of movie and sound files have in common. While it records, the file plays up to about a second ago; when
 // the finish handler runs it is closed and complete. A file that exists is never touched. A recording whose file is
 // moved or deleted ends with `FileGone` within seconds: it is whole in its new place, and what was deleted is written
-// again.
+// again. One that is about to grow larger than its disk takes ends with `EFBIG`, and is whole, too.
 class MovieFileWriter : public EncodingWriter {
 public:
     ~MovieFileWriter() override;
@@ -19,6 +19,8 @@ public:
     QUrl URL() const override;
     // A disk that does not answer for so long ends the recording. 30 s at first.
     void setPatience(Seconds patience) { patience_ = clockSpan(patience); }
+    // Before the start: a file of so many bytes is large enough, whatever its disk takes.
+    void setLargestSize(int64_t bytes) { largestSize_ = bytes; }
 
 protected:
     MovieFileWriter(const QString& name, const QUrl& url, MovieWriter::Container container);
@@ -50,7 +52,7 @@ private:
     std::atomic<bool> isStuck_{false};
     std::unique_ptr<MovieWriter> movie_; // while the file is open; this and the rest belong to the output queue
     int videoTrack_ = -1, audioTrack_ = -1;
-    int64_t toldSize_ = 0;
+    int64_t toldSize_ = 0, largestSize_ = INT64_MAX;
     Clock::time_point checkedPlace_ = Clock::now();
     bool hasSamples_ = false;
     Error failure_;

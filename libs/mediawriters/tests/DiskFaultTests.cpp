@@ -164,6 +164,21 @@ TEST(DiskFault, AFullDiskLeavesAPlainMovieUpToThere) {
     EXPECT_NEAR(double(events.beeps.size()), double(events.flashes.size()), 1);
 }
 
+TEST(DiskFault, AFileThatGetsTooLargeForItsDiskEndsInTime) {
+    QTemporaryDir folder;
+    const QString path = folder.filePath("large.mov");
+    Recording recording(path);
+    recording.writer->setLargestSize(100'000);
+    ASSERT_TRUE(start(*recording.writer));
+    recording.feedUntilError();
+    EXPECT_TRUE(finish(*recording.writer));
+    ASSERT_EQ(recording.listener->all().size(), 1);
+    EXPECT_TRUE(recording.listener->all().first().is(PosixErrorDomain, EFBIG));
+    EXPECT_TRUE(isPlainMovie(path));
+    const double given = recording.feed.frameDuration.seconds() * double(recording.feed.frames);
+    EXPECT_NEAR(shortestTrack(path), given, 3); // which are fed in a tenth of a second
+}
+
 TEST(DiskFault, ADiskThatIsBusyForLongHoldsUpNobody) {
     QTemporaryDir folder;
     for (const int failure : {0, EIO}) {
