@@ -44,11 +44,13 @@ std::optional<QList<int>> channelMapFrom(const QVariant& value, const QStringLis
 }
 
 // Nobody gets an output's monitor, or what the show sends, without choosing it: the show would hear itself.
-Ref<HYDevice> microphoneAtIndex(const HYDeviceManager& registry, qint64 index, const Show* show) {
-    const auto device = registry.audioDeviceAtIndex(index);
-    const bool hearsTheShow = device && (SoundCaptureDevice::isMonitor({.uid = device->deviceIdentifier()}) ||
-                                         isOwnFeed(*device->captureDevice(), show));
-    return hearsTheShow ? nullptr : device;
+HYDeviceManager::Devices microphonesFor(const Show* show) {
+    auto devices = HYDeviceManager::sharedDeviceManager().audioDevices();
+    devices.removeIf([show](const auto& device) {
+        return !device->connected() || SoundCaptureDevice::isMonitor({.uid = device->deviceIdentifier()}) ||
+               isOwnFeed(*device->captureDevice(), show);
+    });
+    return devices;
 }
 
 } // namespace
@@ -88,9 +90,9 @@ void HYDeviceAudioSource::cleanup() {
 }
 
 void HYDeviceAudioSource::setupAsNewSource() {
-    const auto& registry = HYDeviceManager::sharedDeviceManager().waitForDeviceLists();
-    const auto device = microphoneAtIndex(registry, qint64(sourceNumber()) - 1, show().get());
-    audioDeviceChoice = choiceOf(device ? device : microphoneAtIndex(registry, 0, show().get()));
+    HYDeviceManager::sharedDeviceManager().waitForDeviceLists();
+    const auto microphones = microphonesFor(show().get());
+    audioDeviceChoice = choiceOf(microphones.value(qsizetype(sourceNumber()) - 1, microphones.value(0)));
     nameFallback = Bundle::main().localizedString("Audio") + u' ' + QString::number(sourceNumber());
     generateIcons();
 }
@@ -277,8 +279,7 @@ std::optional<qint64> HYDeviceAudioSource::templateDeviceIndex(const QVariantMap
 
 QVariantMap HYDeviceAudioSource::restoredAudioChoice(const QVariantMap& properties) const {
     const auto index = templateDeviceIndex(properties);
-    return index ? choiceOf(microphoneAtIndex(HYDeviceManager::sharedDeviceManager(), *index, show().get()))
-                 : properties.value("audioDevice").toMap();
+    return index ? choiceOf(microphonesFor(show().get()).value(*index)) : properties.value("audioDevice").toMap();
 }
 
 Ref<HYDevice> HYDeviceAudioSource::deviceOf(const QVariantMap& choice) const {

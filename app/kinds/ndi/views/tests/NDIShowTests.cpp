@@ -201,21 +201,20 @@ TEST_F(NDIShows, NewSourcesLeaveOutWhatTheirShowSends) {
     ASSERT_TRUE(discover("velaCast NDI"));
     const auto camera = runtime->makeSender("Camera", {});
     ASSERT_TRUE(discover("Camera"));
-    const auto shown = [](const Ref<HYDeviceVideoSource>& source) {
-        const auto device = source->videoDevice();
-        return device ? device->deviceIdentifier() : QString();
-    };
+    const auto nameOf = [](const Ref<HYDevice>& device) { return device ? device->deviceIdentifier() : QString(); };
+    const auto shown = [&](const Ref<HYDeviceVideoSource>& source) { return nameOf(source->videoDevice()); };
     const auto first = newFeedSource(show), second = newFeedSource(show), another = newFeedSource(blank());
     EXPECT_EQ(shown(first), NDIStandIn::sourceNameFor("Camera"));
     EXPECT_EQ(shown(second), QString());
     EXPECT_EQ(shown(another), NDIStandIn::sourceNameFor("velaCast NDI"));
-    EXPECT_FALSE(newSource(show, "HYAudioDeviceSourceTemplate")->audioDevice());
+    const auto soundOf = [&](const char* kind) { return nameOf(newSource(show, kind)->audioDevice()); };
+    EXPECT_EQ(soundOf("HYAudioDeviceSourceTemplate"), NDIStandIn::sourceNameFor("Camera"));
 
     // Nor what is left of an output that has gone: the next one bears its name.
     show->outputDestinationManager->removeOutputDestination(output);
     ASSERT_TRUE(eventually([&] { return !another->videoDevice()->connected(); }));
-    for (const char* kind : {"HYVideoDeviceSourceTemplate", "HYAudioDeviceSourceTemplate"})
-        EXPECT_FALSE(newSource(show, kind)->audioDevice()) << kind;
+    EXPECT_EQ(soundOf("HYAudioDeviceSourceTemplate"), NDIStandIn::sourceNameFor("Camera"));
+    EXPECT_EQ(soundOf("HYVideoDeviceSourceTemplate"), QString());
 }
 
 TEST_F(NDIShows, AToneGoesThroughTwoShowsUnchanged) {
