@@ -121,11 +121,15 @@ void HYRecordingManager::recordingDidEnd(const QUrl& url, bool isWhole) {
 // A recording that is not there, or can't be completed now, is looked for again: its disk may come back.
 void HYRecordingManager::completeCutOffRecordings() {
     cutOff_.async([weak = weakOf(this)] {
+        const auto again = [weak](FilePresence) { // its disk had to wake up
+            if (const auto self = weak.lock()) self->completeCutOffRecordings();
+        };
         QStringList completed;
         for (const QVariant& each : UserDefaults::standard().value(openKey).toList()) {
             const QVariantMap recording = each.toMap();
             const QString path = recording.value("path").toString();
-            if (presenceOfFile(path, playingPatience) != FilePresence::There || isBeingRecorded(recording)) continue;
+            if (presenceOfFile(path, playingPatience, again) != FilePresence::There || isBeingRecorded(recording))
+                continue;
             const auto done = completeCutOffMovie(path);
             if (!done) {
                 velaLog(LogRecording, 1, "A recording was cut off: " + done.error().localizedDescription());

@@ -9,6 +9,7 @@
 #include <QProcess>
 #include <csignal>
 #include <sys/resource.h>
+#include <unistd.h>
 
 namespace vela::testing {
 namespace {
@@ -206,6 +207,30 @@ TEST_F(Recording, WhatWasCutOffIsFoundWhenItsDiskIsBack) {
     EXPECT_EQ(UserDefaults::standard().value(key).toList(), noted.mid(0, 1)); // which goes on
     output->stop();
     EXPECT_TRUE(eventually([&] { return !UserDefaults::standard().isStored(key); }));
+}
+
+TEST_F(Recording, WhatWasCutOffIsCompletedAsSoonAsItsDiskAnswers) {
+    const SilentVolume disk;
+    if (!disk.isMounted()) GTEST_SKIP() << "no such volumes here";
+    const Recorder output = addRecording("Take.mov");
+    output->start();
+    ASSERT_TRUE(records(output, 60));
+    ASSERT_TRUE(QFile::copy(folder.filePath("Take.mov"), disk.nearPath("Cut.mov")));
+    output->stop();
+    ASSERT_TRUE(eventually([&] { return closed.size() == 1; }));
+    const QString path = disk.path("Cut.mov");
+    const QVariantMap cutOff{{"path", path},
+                             {"host", QSysInfo::machineHostName()},
+                             {"process", QString::number(getpid())},
+                             {"birth", "1"}}; // by a process that is gone
+    UserDefaults::standard().setValue("HYOpenRecordings", QVariantList{cutOff});
+
+    disk.stop();
+    const auto recent = make<HYRecordingManager>();
+    const auto isListed = [&] { return recent->arrangedObjects().contains(QUrl::fromLocalFile(path)); };
+    EXPECT_FALSE(spinUntil(isListed, 4000)); // for longer than anybody waits
+    disk.goOn();
+    EXPECT_TRUE(eventually(isListed));
 }
 
 TEST_F(Recording, ADiskThatTakesNoMoreEndsItWithAFileThatPlays) {
