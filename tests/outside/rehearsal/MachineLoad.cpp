@@ -86,6 +86,7 @@ QString MachineLoad::describe(const Used& was, const Used& now) {
 }
 
 QString MachineLoad::sinceLastTime() {
+    while (used().at == last_.at) std::this_thread::sleep_for(std::chrono::milliseconds(100)); // until the next look
     const Used was = std::exchange(last_, used());
     return describe(was, last_);
 }
