@@ -248,6 +248,8 @@ TEST_F(Recording, ADiskThatTakesNoMoreEndsItWithAFileThatPlays) {
     EXPECT_THAT(stops, ElementsAre(EFBIG));
     EXPECT_THAT(issueOf(output), HasSubstr("takes no file larger"));
     EXPECT_GT(probe(closed[0], "packet=pts_time", {"-select_streams", "v"}).size(), 10);
+    EXPECT_TRUE(records(output, 10));
+    EXPECT_NE(output->lastFileRecordingURL().toLocalFile(), closed[0]);
 }
 
 TEST_F(Recording, GoesOnInTheDefaultFolderWhenItsDiskIsPulledOut) {
