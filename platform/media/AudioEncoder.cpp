@@ -218,10 +218,11 @@ LibavPtr<AVFrame> AacEncoder::nextFrame(int frames) {
     frame->pts = next_;
     if (av_frame_get_buffer(frame.get(), 0) < 0) return nullptr;
     for (size_t i = 0; i < waiting_.size(); ++i) {
-        // What is no number would silence the encoder for good.
+        // What is no number would silence the encoder for good, and a wildly loud one, as an effect that gets out of
+        // hand makes it, would end the recording.
         std::transform(waiting_[i].begin(), waiting_[i].begin() + frames,
                        reinterpret_cast<float*>(frame->extended_data[i]),
-                       [](float sample) { return std::isfinite(sample) ? sample : 0.f; });
+                       [](float sample) { return std::abs(sample) < 1e6f ? sample : 0.f; });
     }
     drop(frames);
     return frame;

@@ -275,6 +275,24 @@ TEST(AudioEncoder, FillsLongGapsWithSilence) {
     EXPECT_NEAR(end.seconds(), 60 * minutes, 0.1);
 }
 
+// Such as an effect makes that gets out of hand.
+TEST(AudioEncoder, GoesOnAfterSoundBeyondAllMeasure) {
+    auto encoder = AudioEncoder::create(aac);
+    ASSERT_TRUE(encoder);
+    size_t coded = 0;
+    for (int i = 0; i < 20; ++i) {
+        const SampleBufferRef buffer = sound(i * 1024, 1024);
+        QByteArray bytes = buffer->data;
+        const float wild[] = {1e20f, -3e38f, INFINITY, NAN};
+        if (i < 4) std::memcpy(bytes.data() + 400, wild + i, sizeof(float));
+        const auto samples =
+            (*encoder)->encode(SampleBuffer::audio(buffer->format->audio, 1024, bytes, buffer->presentationTime()));
+        ASSERT_TRUE(samples) << i;
+        for (const auto& sample : *samples) coded += size_t(sample->data.size());
+    }
+    EXPECT_GT(coded, 1000u) << "the sound is heard again";
+}
+
 TEST(AudioEncoder, KeepsSoundInItsPlaceBehindShortGaps) {
     const struct {
         int gap;       // frames, after each buffer
