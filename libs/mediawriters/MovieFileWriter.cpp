@@ -188,7 +188,8 @@ void MovieFileWriter::waitFor(const std::shared_ptr<Answer>& closed) {
 void MovieFileWriter::finish(const CompletionHandler& closed) {
     if (!movie_) return closed(failure_);
     const int deletedFile = hasSamples_ && movie_->path().isEmpty() ? movie_->openAgain() : -1;
-    auto finished = movie_->finish([self = refOf(this)](const Error& error) {
+    // The handler keeps whoever ran the writer, and is to hear what a slow disk loses later.
+    auto finished = movie_->finish([self = refOf(this), closed](const Error& error) {
         velaLog(LogRecording, 2, error.localizedDescription());
         self->tellDelegate([error](auto& delegate, auto& writer) { delegate.writerDidFinishWithError(writer, error); });
     });

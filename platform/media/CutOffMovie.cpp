@@ -52,6 +52,13 @@ void describeSound(MovieIndex& index, const QString& path) {
 
 } // namespace
 
+bool isInFragments(const QString& path) {
+    QFile file(path);
+    if (!file.open(QFile::ReadOnly)) return false;
+    const qint64 head = numberAt<quint32>(file.read(4), 0); // behind what tells the kind of the file
+    return file.seek(head + 4) && file.read(4) == "moov";
+}
+
 Result<bool> completeCutOffMovie(const QString& path) {
     QFile file(path);
     if (!file.open(QFile::ReadWrite | QFile::ExistingOnly | QFile::Unbuffered)) return posixError(EACCES, path);

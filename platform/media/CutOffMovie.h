@@ -8,5 +8,7 @@ namespace vela {
 // that is complete, or ended before it had begun, stays as it is, and the answer is false. Nobody may record it any
 // more.
 Result<bool> completeCutOffMovie(const QString& path);
+// Whether a movie still has the form in which it is recorded.
+bool isInFragments(const QString& path);
 
 } // namespace vela

@@ -1,10 +1,10 @@
 // Disks that fill up, fail or hang while a recording runs.
 #include "Feed.h"
 #include "libs/mediawriters/MovieFileWriter.h"
+#include "platform/testing/AllDisks.h"
 
 #include <QDir>
 #include <QFileInfo>
-#include <condition_variable>
 #include <csignal>
 #include <cstdlib>
 #include <fcntl.h>
@@ -12,30 +12,7 @@
 #include <unistd.h>
 
 using namespace vela;
-
-namespace {
-
-// What a disk says when it is asked to keep a file: yes at once, unless a test says otherwise.
-struct Disk {
-    void set(bool busy, int reason = 0) {
-        std::lock_guard lock(mutex);
-        isBusy = busy, failure = reason;
-        changed.notify_all();
-    }
-    std::mutex mutex;
-    std::condition_variable changed;
-    bool isBusy = false;
-    int failure = 0;
-} disk;
-
-} // namespace
-
-extern "C" int fdatasync(int) {
-    std::unique_lock lock(disk.mutex);
-    disk.changed.wait(lock, [] { return !disk.isBusy; });
-    errno = disk.failure;
-    return disk.failure ? -1 : 0;
-}
+using vela::testing::allDisks;
 
 namespace {
 
@@ -187,7 +164,7 @@ TEST(DiskFault, ADiskThatIsBusyForLongHoldsUpNobody) {
         Recording recording(path);
         recording.writer->setVideoFormatDescription(videoFormat(fourCharCode("avc1")));
         ASSERT_TRUE(start(*recording.writer));
-        disk.set(true);
+        allDisks.set(true);
         recording.feed.to(*recording.writer, 300);
         std::this_thread::sleep_for(std::chrono::milliseconds(2100)); // now the disk is asked
         recording.feed.to(*recording.writer, 300);
@@ -197,11 +174,11 @@ TEST(DiskFault, ADiskThatIsBusyForLongHoldsUpNobody) {
         EXPECT_FALSE(isPlainMovie(path)); // should the power fail now, the index may be missing
         EXPECT_EQ(eventsIn(path).flashes.size(), 10);
 
-        disk.set(false, failure);
+        allDisks.set(false, failure);
         EXPECT_TRUE(eventually([&] { return isPlainMovie(path) || !recording.listener->all().isEmpty(); }));
         EXPECT_EQ(recording.listener->all().size(), failure != 0);
         EXPECT_EQ(isPlainMovie(path), failure == 0);
         EXPECT_EQ(eventsIn(path).flashes.size(), 10);
-        disk.set(false);
+        allDisks.set(false);
     }
 }

@@ -140,15 +140,18 @@ void HYFileWriterOutputDestination::stopWithError(const Error& reason) {
     QVariantMap usage{{"Duration", dispatcher->secondsRunning()}};
     if (reason) usage["Error"] = reason.localizedDescription();
     const QUrl begun = lastFileRecordingURL, url = dispatcher->URL();
-    if (url != begun) lastFileRecordingURL = url; // somebody has moved it
+    if (url != begun) { // somebody has moved it
+        lastFileRecordingURL = url;
+        HYRecordingManager::sharedManager().recordingDidMove(begun, url);
+    }
     const QVariantMap told{{HYFileWriterOutputDestinationDidStopNotificationURLKey, url},
                            {RecordingStopTimeKey, hostSeconds()},
                            {RecordingIsProgramKey, videoProvider()->providerType() == HYVideoProviderKind::ProgramOut}};
-    stopRun([self = refOf(this), begun, told, reason, announces = isInShow()](const Result<void>& closed) {
+    stopRun([self = refOf(this), url, told, reason, announces = isInShow()](const Result<void>& closed) {
         // What follows from a disk that is gone is no news, and that the file could be closed says little.
         const bool wasDiskGone = isDiskGone(reason);
         if (!closed && closed.error() != reason && !wasDiskGone) self->logError(closed.error());
-        HYRecordingManager::sharedManager().recordingDidEnd(begun, !wasDiskGone && !isDiskGone(closed.error()));
+        HYRecordingManager::sharedManager().recordingDidEnd(url, !wasDiskGone && !isDiskGone(closed.error()));
         if (announces) self->fileDidClose(told);
     });
     presentDetails(Details::Settings);

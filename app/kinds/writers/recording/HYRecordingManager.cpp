@@ -45,10 +45,26 @@ bool isBeingRecorded(const QVariantMap& recording) {
     return size() != before;
 }
 
+// All that is noted but the recording at that path.
+QVariantList notedBeside(const QString& path, const QVariant& stored) {
+    QVariantList recordings = stored.toList();
+    recordings.removeIf([&](const QVariant& each) { return each.toMap().value("path") == path; });
+    return recordings;
+}
+
 void forget(const QString& path) {
     UserDefaults::standard().updateValue(openKey, [&](const QVariant& stored) {
+        const QVariantList others = notedBeside(path, stored);
+        return others.isEmpty() ? QVariant() : QVariant(others);
+    });
+}
+
+void changeNote(const QString& path, const QString& key, const QString& value) {
+    UserDefaults::standard().updateValue(openKey, [&](const QVariant& stored) {
         QVariantList recordings = stored.toList();
-        recordings.removeIf([&](const QVariant& each) { return each.toMap().value("path") == path; });
+        for (QVariant& each : recordings)
+            if (QVariantMap recording = each.toMap(); recording.value("path") == path)
+                each = (recording[key] = value, recording);
         return recordings.isEmpty() ? QVariant() : QVariant(recordings);
     });
 }
@@ -102,20 +118,24 @@ void HYRecordingManager::recordingDidBegin(const QUrl& url) {
                                 {"host", QSysInfo::machineHostName()},
                                 {"process", process},
                                 {"birth", birthOfProcess(process)}};
-    UserDefaults::standard().updateValue(
-        openKey, [&](const QVariant& stored) { return QVariant(stored.toList() << QVariant(recording)); });
+    // One that was noted under the name is there no more, and must not be looked for in the new file.
+    UserDefaults::standard().updateValue(openKey, [&](const QVariant& stored) {
+        return QVariant(notedBeside(url.toLocalFile(), stored) << QVariant(recording));
+    });
+}
+
+void HYRecordingManager::recordingDidMove(const QUrl& from, const QUrl& to) {
+    requireMainThread();
+    changeNote(from.toLocalFile(), "path", to.toLocalFile());
 }
 
 void HYRecordingManager::recordingDidEnd(const QUrl& url, bool isWhole) {
     requireMainThread();
-    if (isWhole) return forget(url.toLocalFile());
-    UserDefaults::standard().updateValue(openKey, [&](const QVariant& stored) {
-        QVariantList recordings = stored.toList();
-        for (QVariant& each : recordings)
-            if (QVariantMap recording = each.toMap(); recording.value("path") == url.toLocalFile())
-                each = (recording["birth"] = "0", recording);
-        return QVariant(recordings);
-    });
+    const QString path = url.toLocalFile();
+    if (!isWhole) return changeNote(path, "birth", "0");
+    // A slow disk may be at work on it for a while. Should the program quit before, the next launch completes it.
+    const auto look = [path] { return isInFragments(path); };
+    if (!lookAtFile(path, briefPatience, look).value_or(true)) forget(path);
 }
 
 // A recording that is not there, or can't be completed now, is looked for again: its disk may come back.

@@ -22,6 +22,7 @@ public:
     const ListProperty<QUrl>& arrangedObjects = recordings_;
     // Told by whoever records. What has begun and not ended is looked for later.
     void recordingDidBegin(const QUrl& url);
+    void recordingDidMove(const QUrl& from, const QUrl& to); // by somebody else, before its end
     // One whose disk has failed is not whole, and is completed when that is back.
     void recordingDidEnd(const QUrl& url, bool isWhole = true);
     void removeEntry(const QUrl& url) { recordings_.removeOne(url); }

@@ -4,6 +4,7 @@
 #include "app/kinds/writers/recording/HYRecordingManager.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/media/CutOffMovie.h"
+#include "platform/testing/AllDisks.h"
 #include "platform/testing/SilentVolume.h"
 
 #include <QProcess>
@@ -46,12 +47,20 @@ struct Recording : WriterTest {
                                         "XDG_VIDEOS_DIR=\"" + qgetenv("XDG_DATA_HOME") + "/Videos\"\n"));
         WriterTest::SetUp();
     }
+    ~Recording() override { allDisks.set(false); }
     static Token codes(const QString& name, std::vector<int>& into) {
         return NotificationCenter::shared().observe(
             name, [&into](Notification& told) { into.push_back(int(told.userInfo["error"].value<Error>().code())); });
     }
     static bool records(const Recorder& output, unsigned frames) {
         return eventually([&] { return output->isLive() && output->outputDispatcher->frameCounter() >= frames; });
+    }
+    // Those that a crash would cut off now.
+    static QStringList noted() {
+        QStringList paths;
+        for (const QVariant& each : UserDefaults::standard().value("HYOpenRecordings").toList())
+            paths << each.toMap().value("path").toString();
+        return paths;
     }
     static void encode(const Recorder& output, const QVariantMap& stored) {
         output->recordSettings()->streamAdvancedSettings->restoreWithDictionary(stored);
@@ -146,11 +155,15 @@ TEST_F(Recording, AFileThatIsTakenAwayIsKeptAndTheRecordingGoesOn) {
     ASSERT_TRUE(records(output, 10));
     const QString first = folder.filePath("Take.mov"), moved = folder.filePath("away/Moved.mov");
     QDir(folder.path()).mkdir("away");
+    allDisks.set(true); // so that the next file begins before this one is closed
     ASSERT_TRUE(QFile::rename(first, moved));
+    ASSERT_TRUE(eventually([&] { return starts.size() == 2; }));
+    allDisks.set(false);
     ASSERT_TRUE(eventually([&] { return closed.contains(moved); }));
     EXPECT_THAT(issueOf(output), HasSubstr("moved"));
     ASSERT_TRUE(records(output, 10));
     EXPECT_EQ(output->lastFileRecordingURL().toLocalFile(), first);
+    EXPECT_TRUE(noted().contains(first));
 
     ASSERT_TRUE(QFile::remove(first));
     const QString restored = folder.filePath("Take (restored).mov");
@@ -188,6 +201,8 @@ TEST_F(Recording, WhatWasCutOffBecomesAPlainMovie) {
 TEST_F(Recording, WhatWasCutOffIsFoundWhenItsDiskIsBack) {
     const QString key = "HYOpenRecordings", path = folder.filePath("disk/Cut.mov");
     const Recorder output = addRecording("Take.mov");
+    UserDefaults::standard().setValue(
+        key, QVariantList{QVariantMap{{"path", folder.filePath("Take.mov")}, {"birth", "1"}}}); // which was thrown away
     output->start();
     ASSERT_TRUE(records(output, 60));
     ASSERT_TRUE(QFile::copy(folder.filePath("Take.mov"), folder.filePath("Cut.mov")));
@@ -279,6 +294,20 @@ TEST_F(Recording, GoesOnInTheDefaultFolderWhenItsDiskIsPulledOut) {
     ASSERT_TRUE(records(output, 1));
     EXPECT_EQ(QFileInfo(output->lastFileRecordingURL().toLocalFile()).path(), QFileInfo(first).path());
     EXPECT_FALSE(output->troubles->callsForUser());
+}
+
+TEST_F(Recording, WhatASlowDiskLosesAfterTheEndIsTold) {
+    const Recorder output = addRecording();
+    output->start();
+    ASSERT_TRUE(records(output, 30));
+    const QString path = output->lastFileRecordingURL().toLocalFile();
+    allDisks.set(true);
+    output->stop();
+    ASSERT_TRUE(eventually([&] { return closed.contains(path); }));
+    EXPECT_TRUE(noted().contains(path)) << "the program may quit before the disk is done";
+    EXPECT_EQ(issueOf(output), "");
+    allDisks.set(false, ENOSPC);
+    EXPECT_TRUE(eventually([&] { return issueOf(output).find("is full") != std::string::npos; }));
 }
 
 TEST_F(Recording, BeginsInTheDefaultFolderWhenItsDiskSleepsOn) {
