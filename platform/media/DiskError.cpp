@@ -31,6 +31,7 @@ QString textFor(int reason) {
     case ECONNABORTED:
     case ESTALE:
     case ETIMEDOUT:
+    case EHOSTDOWN:
         return QStringLiteral("The disk of the folder \"%1\" does not answer any more. Is it still connected?");
     default:
         return {};

@@ -26,9 +26,11 @@ using OutputError = HYOutputDestinationError;
 constexpr int attemptsAtAFreeName = 100;
 const QString roomOnDisk = QStringLiteral("room on the disk"); // a subject of issues
 
+// Whether a disk has failed. Each kind has a word of its own for that: the host of a share is down, and a file system
+// that can't note its changes any more can only be read. So it is all that tells neither of room nor of a wrong place.
 bool isDiskGone(const Error& reason) {
-    constexpr int numbers[] = {EIO, ENXIO, ENODEV, ENOTCONN, ECONNABORTED, ESTALE, ETIMEDOUT};
-    return std::ranges::any_of(numbers, [&](int number) { return reason.is(PosixErrorDomain, number); });
+    constexpr int others[] = {ENOENT, ENOTDIR, EEXIST, EACCES, EPERM, ENOSPC, EDQUOT, EFBIG};
+    return reason.domain() == PosixErrorDomain && std::ranges::find(others, reason.code()) == std::end(others);
 }
 
 const bool added = addOutputKind<HYFileWriterOutputDestination>(
@@ -176,7 +178,7 @@ void HYFileWriterOutputDestination::cannotBegin(const Error& problem) {
     goOnAfter(problem);
 }
 
-// In a new file, when it was only the old one that failed, and in the usual folder when a disk was pulled out.
+// In a new file, when it was only the old one that failed, and in the usual folder when a disk has failed.
 void HYFileWriterOutputDestination::goOnAfter(const Error& reason) {
     const QString usual = HYMovieUtilities::defaultRecordLocation().toLocalFile();
     QString place = QStringLiteral("a new file");

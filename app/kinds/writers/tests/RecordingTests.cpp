@@ -296,6 +296,26 @@ TEST_F(Recording, GoesOnInTheDefaultFolderWhenItsDiskIsPulledOut) {
     EXPECT_FALSE(output->troubles->callsForUser());
 }
 
+// As shares and disks say it.
+TEST_F(Recording, GoesOnInTheDefaultFolderHoweverItsDiskFails) {
+    const Token mending = NotificationCenter::shared().observe(HYOutputDestinationDidStopNotification,
+                                                               [](Notification&) { allDisks.set(false); });
+    const Recorder output = addRecording();
+    for (const int reason : {EIO, EHOSTDOWN, EROFS}) {
+        SCOPED_TRACE(reason);
+        output->start();
+        ASSERT_TRUE(records(output, 1));
+        const QString first = output->lastFileRecordingURL().toLocalFile();
+        EXPECT_EQ(QFileInfo(first).path(), folder.path());
+        allDisks.set(false, reason);
+        ASSERT_TRUE(eventually([&] { return closed.contains(first); }) && records(output, 1));
+        EXPECT_EQ(QFileInfo(output->lastFileRecordingURL().toLocalFile()).path(),
+                  HYMovieUtilities::defaultRecordLocation().toLocalFile());
+        EXPECT_TRUE(noted().contains(first) || !isInFragments(first)) << "it is completed when the disk is back";
+        output->stop();
+    }
+}
+
 TEST_F(Recording, WhatASlowDiskLosesAfterTheEndIsTold) {
     const Recorder output = addRecording();
     output->start();
