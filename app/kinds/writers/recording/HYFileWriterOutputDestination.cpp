@@ -10,6 +10,7 @@
 #include "libs/mediawriters/MovieFileWriter.h"
 #include "platform/data/Files.h"
 #include "platform/data/UserDefaults.h"
+#include "platform/media/Asset.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/HostClock.h"
 #include "platform/ui/Actions.h"
@@ -24,6 +25,7 @@ namespace {
 using OutputError = HYOutputDestinationError;
 
 constexpr int attemptsAtAFreeName = 100;
+constexpr double shortestRun = 5; // s, after which a codec that has failed is tried again with a new file
 const QString roomOnDisk = QStringLiteral("room on the disk"); // a subject of issues
 
 // Whether a disk has failed. Each kind has a word of its own for that: the host of a share is down, and a file system
@@ -139,7 +141,8 @@ void HYFileWriterOutputDestination::stopWithError(const Error& reason) {
     const auto dispatcher = outputDispatcher();
     if (!dispatcher) return stopRun([this](const Result<void>& result) { didStop(result.error()); });
 
-    QVariantMap usage{{"Duration", dispatcher->secondsRunning()}};
+    const double duration = dispatcher->secondsRunning();
+    QVariantMap usage{{"Duration", duration}};
     if (reason) usage["Error"] = reason.localizedDescription();
     const QUrl begun = lastFileRecordingURL, url = dispatcher->URL();
     if (url != begun) { // somebody has moved it
@@ -169,7 +172,7 @@ void HYFileWriterOutputDestination::stopWithError(const Error& reason) {
         changeEstimation(HYRecordSettings::Static);
     HYDiagnostics::shared().reportEventWithName("RecordingStopped", usage);
     didStop(reason);
-    if (isInShow()) goOnAfter(reason);
+    if (isInShow()) goOnAfter(reason, duration);
 }
 
 // A share may have gone to sleep since the show was opened.
@@ -179,7 +182,7 @@ void HYFileWriterOutputDestination::cannotBegin(const Error& problem) {
 }
 
 // In a new file, when it was only the old one that failed, and in the usual folder when a disk has failed.
-void HYFileWriterOutputDestination::goOnAfter(const Error& reason) {
+void HYFileWriterOutputDestination::goOnAfter(const Error& reason, double duration) {
     const QString usual = HYMovieUtilities::defaultRecordLocation().toLocalFile();
     QString place = QStringLiteral("a new file");
     if (reason.is(WriterErrorDomain, MovieFileWriter::FileGone)) {
@@ -188,7 +191,8 @@ void HYFileWriterOutputDestination::goOnAfter(const Error& reason) {
     }
     if (isDiskGone(reason) && otherFolder_.isEmpty() && recordSettings()->folder() != usual && QDir().mkpath(usual))
         place = '"' + pathWithTilde(otherFolder_ = usual) + '"';
-    else if (!reason.is(PosixErrorDomain, EFBIG)) // many sticks take no file of more than 4 GB
+    else if (!reason.is(PosixErrorDomain, EFBIG) && // many sticks take no file of more than 4 GB
+             !(reason.domain() == MediaErrorDomain && duration > shortestRun))
         return;
     logError(reason.localizedDescription(), QStringLiteral("The recording goes on in %1.").arg(place));
     startNow();

@@ -34,7 +34,7 @@ private:
     Result<Ref<NMMOWriter>> recordWriter() const;
     Result<Ref<HYOutputDispatcher>> makeDispatcher();
     void recordingDidStart();
-    void goOnAfter(const Error& reason);
+    void goOnAfter(const Error& reason, double duration = 0);
     void fileDidClose(const QVariantMap& told);
     void changeEstimation(HYRecordSettings::EstimationStrategy strategy);
     void estimatedTimeRemainingChanged(const MediaTime& estimate);

@@ -3,6 +3,7 @@
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/kinds/writers/recording/HYRecordingManager.h"
 #include "platform/data/UserDefaults.h"
+#include "platform/media/Asset.h"
 #include "platform/media/CutOffMovie.h"
 #include "platform/testing/AllDisks.h"
 #include "platform/testing/SilentVolume.h"
@@ -314,6 +315,20 @@ TEST_F(Recording, GoesOnInTheDefaultFolderHoweverItsDiskFails) {
         EXPECT_TRUE(noted().contains(first) || !isInFragments(first)) << "it is completed when the disk is back";
         output->stop();
     }
+}
+
+TEST_F(Recording, GoesOnInANewFileAfterAMishapOfACodecButNotAgainAndAgain) {
+    const Recorder output = addRecording();
+    output->start();
+    for (const bool isLong : {true, false}) {
+        ASSERT_TRUE(records(output, 1));
+        const auto dispatcher = output->outputDispatcher();
+        ASSERT_TRUE(eventually([&] { return !isLong || dispatcher->secondsRunning() > 5; }));
+        dispatcher->writerDidFinishWithError(dispatcher->writer(), Error::describing(MediaErrorDomain, -1, "Failed"));
+        EXPECT_EQ(output->isActive(), isLong);
+    }
+    ASSERT_TRUE(eventually([&] { return closed.size() == 2; }));
+    EXPECT_THAT(issueOf(output), HasSubstr("Failed"));
 }
 
 TEST_F(Recording, WhatASlowDiskLosesAfterTheEndIsTold) {
