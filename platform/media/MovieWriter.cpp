@@ -335,7 +335,9 @@ QString MovieWriter::path() const {
         return file.fileName();
     const QString now = QFile::symLinkTarget(QStringLiteral("/proc/self/fd/%1").arg(file.handle()));
     // The drivers of some disks keep a deleted file under a hidden name, and its count of names as it was.
-    return now.endsWith(QLatin1String(" (deleted)")) && !QFile::exists(now) ? QString() : now;
+    const bool isDeleted = (now.endsWith(QLatin1String(" (deleted)")) && !QFile::exists(now)) ||
+                           QFileInfo(now).fileName().startsWith(QLatin1String(".nfs"));
+    return isDeleted ? QString() : now;
 }
 
 bool MovieWriter::isDiskThere() const {

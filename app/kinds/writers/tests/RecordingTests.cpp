@@ -166,13 +166,16 @@ TEST_F(Recording, AFileThatIsTakenAwayIsKeptAndTheRecordingGoesOn) {
     EXPECT_EQ(output->lastFileRecordingURL().toLocalFile(), first);
     EXPECT_TRUE(noted().contains(first));
 
-    ASSERT_TRUE(QFile::remove(first));
-    const QString restored = folder.filePath("Take (restored).mov");
-    ASSERT_TRUE(eventually([&] { return closed.contains(restored) && QFileInfo::exists(restored); }));
-    ASSERT_TRUE(records(output, 10));
+    const QStringList restored{folder.filePath("Take (restored).mov"), folder.filePath("Take (restored) 2.mov")};
+    for (const QString& path : restored) {
+        // A network share keeps what is deleted under another name, for as long as it is open.
+        ASSERT_TRUE(path == restored[0] ? QFile::remove(first) : QFile::rename(first, folder.filePath(".nfs01")));
+        ASSERT_TRUE(eventually([&] { return closed.contains(path) && QFileInfo::exists(path); }));
+        ASSERT_TRUE(records(output, 10));
+    }
     output->stop();
-    ASSERT_TRUE(eventually([&] { return closed.size() == 3; }));
-    for (const QString& path : {first, moved, restored})
+    ASSERT_TRUE(eventually([&] { return closed.size() == 4; }));
+    for (const QString& path : restored + QStringList{first, moved})
         EXPECT_GE(probe(path, "stream=nb_frames", {"-select_streams", "v"}).value(0).toInt(), 10) << path.toStdString();
 }
 
