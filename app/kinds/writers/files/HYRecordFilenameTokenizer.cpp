@@ -65,6 +65,9 @@ QString HYRecordFilenameTokenizer::detokenizeFilename(const QString& pattern, co
                                                         {"  ", " "}};
     QString name = orElse(pattern, defaultFilename());
     for (const auto& [token, value] : replacements) name.replace(token, value);
+    // The tokens may all stand for nothing, as that of the source does for the program: such a file would be hidden.
+    if (const QString rest = name.trimmed(); rest.isEmpty() || rest == '.' + delegate_.extension())
+        name.prepend(orElse(delegate_.title(), "Show"));
     return nameForAnyVolume(name);
 }
 

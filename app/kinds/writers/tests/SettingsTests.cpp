@@ -26,6 +26,7 @@ TEST(FileNames, TokensAreFilledInAndTheNameStaysOneComponent) {
                  {"%show.%extension", "What now? *\"<>|\\", "", "What now_ ______.mov"},
                  {"%show", "Finale. ", "", "Finale_"},
                  {"%show %videosource.%extension", "1st half", "", "1st half.mov"},
+                 {"%videosource.%extension", "Derby", "", "Derby.mov"},
                  {"%document     %millisecond", "", "", "Doc  020"}};
     for (const auto& each : cases) {
         Names names;
