@@ -37,22 +37,24 @@ uint32_t bigAt(const QByteArray& bytes, qsizetype at, int count) {
 
 } // namespace
 
-QByteArray rtmpChunks(const RtmpMessage& message, int chunkSize) {
+QByteArray rtmpChunks(const RtmpMessage& message, int chunkSize, std::optional<uint32_t> timeBefore) {
     const int channel = channelFor(message.type);
-    const bool isLong = message.time >= longTime;
+    const bool isStep = timeBefore && message.time >= *timeBefore;
+    const uint32_t time = isStep ? message.time - *timeBefore : message.time;
+    const bool isLong = time >= longTime;
     QByteArray result;
     result.reserve(message.payload.size() + 16 + message.payload.size() / chunkSize * 5);
-    result.append(char(channel));
-    appendBig(result, isLong ? longTime : message.time, 3);
+    result.append(char(isStep ? 0x40 | channel : channel));
+    appendBig(result, isLong ? longTime : time, 3);
     appendBig(result, quint32(message.payload.size()), 3);
     result.append(char(message.type));
     const quint32 stream = qToLittleEndian(message.stream);
-    result.append(reinterpret_cast<const char*>(&stream), 4);
-    if (isLong) appendBig(result, message.time);
+    if (!isStep) result.append(reinterpret_cast<const char*>(&stream), 4);
+    if (isLong) appendBig(result, time);
     for (qsizetype at = 0; at < message.payload.size(); at += chunkSize) {
         if (at > 0) {
             result.append(char(0xc0 | channel));
-            if (isLong) appendBig(result, message.time);
+            if (isLong) appendBig(result, time);
         }
         result.append(message.payload.constData() + at, std::min<qsizetype>(chunkSize, message.payload.size() - at));
     }

@@ -26,8 +26,9 @@ struct RtmpMessage {
     QByteArray payload;
 };
 
-// The message as it travels: in chunks of at most that many bytes.
-QByteArray rtmpChunks(const RtmpMessage& message, int chunkSize);
+// The message as it travels: in chunks of at most that many bytes. Behind another one of its type, with the time of
+// that, it tells how much later it is: after 4 h 39 min a whole time has another form, which not every server knows.
+QByteArray rtmpChunks(const RtmpMessage& message, int chunkSize, std::optional<uint32_t> timeBefore = std::nullopt);
 
 // Puts the messages of a peer together again. Times are only right where they are given in full.
 class RtmpMessageReader {

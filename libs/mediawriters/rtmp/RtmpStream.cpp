@@ -59,60 +59,66 @@ void RtmpStream::run() {
 
 // Until the stream is closed, or lost.
 Result<void> RtmpStream::transfer(RtmpSession& session) {
-    Message current;
+    QByteArray current, replies;
     qsizetype sent = 0;
+    Clock::time_point since; // when the current bytes were ready to leave
     auto lost = [&](const QString& text) { return rtmpError(RtmpFailure::ConnectionLost, text.arg(address_.place())); };
     bool hasSaidGoodbye = false;
     for (;;) {
         if (socket_.isCancelled()) return {};
         if (isDisconnected_) return lost(QStringLiteral("The connection to %1 was lost"));
-        TRY(auto reply, session.handleInput());
-        if (!reply.isEmpty()) {
-            generatedBytes_ += reply.size();
-            std::lock_guard lock(mutex_);
-            waiting_.push_front({reply});
-        }
-        if (sent == current.chunks.size()) {
-            current = takeNext();
+        TRY(const auto reply, session.handleInput());
+        generatedBytes_ += reply.size();
+        replies += reply;
+        if (sent == current.size()) {
+            since = Clock::now();
+            current = replies.isEmpty() ? takeNext(since) : std::exchange(replies, {});
             sent = 0;
         }
         std::unique_lock lock(mutex_);
         const auto closeBy = closeBy_;
         lock.unlock();
-        if (closeBy && (current.chunks.isEmpty() || Clock::now() >= *closeBy)) {
-            if (hasSaidGoodbye || !current.chunks.isEmpty()) return {};
+        if (closeBy && (current.isEmpty() || Clock::now() >= *closeBy)) {
+            if (hasSaidGoodbye || !current.isEmpty()) return {};
             hasSaidGoodbye = true;
-            current.chunks = session.goodbye();
-            generatedBytes_ += current.chunks.size();
+            current = session.goodbye();
+            generatedBytes_ += current.size();
         }
-        TRY(auto count, socket_.write(QByteArrayView(current.chunks).sliced(sent)));
+        TRY(auto count, socket_.write(QByteArrayView(current).sliced(sent)));
         sent += count;
         sentBytes_ += count;
         if (count > 0) continue;
         // Pictures make room for each other, but sound could pile up for ever.
-        const auto limit = current.since + clockSpan(patience_.load());
-        if (!current.chunks.isEmpty() && Clock::now() >= limit)
+        const auto limit = since + clockSpan(patience_.load());
+        if (!current.isEmpty() && Clock::now() >= limit)
             return lost(QStringLiteral("The network does not carry the stream to %1"));
-        socket_.wait(!current.chunks.isEmpty(), closeBy ? std::min(limit, *closeBy) : limit);
+        socket_.wait(!current.isEmpty(), closeBy ? std::min(limit, *closeBy) : limit);
     }
 }
 
-// The next message to leave; none when nothing waits.
-RtmpStream::Message RtmpStream::takeNext() {
-    std::lock_guard lock(mutex_);
+// The next message to leave, and since when it waits; nothing when none does.
+QByteArray RtmpStream::takeNext(Clock::time_point& since) {
+    std::unique_lock lock(mutex_);
     if (waiting_.empty()) return {};
-    Message message = std::move(waiting_.front());
+    const Message message = std::move(waiting_.front());
     waiting_.pop_front();
-    return message;
+    lock.unlock();
+    since = message.since;
+    const auto& [type, stream, time, payload] = message.content;
+    const auto before = sentTimes_.find(type);
+    const auto timeBefore = before == sentTimes_.end() ? std::nullopt : std::optional(before->second);
+    const QByteArray chunks = rtmpChunks(message.content, RtmpSession::chunkSize, timeBefore);
+    sentTimes_[type] = time;
+    generatedBytes_ += chunks.size() - payload.size(); // which has been counted
+    return chunks;
 }
 
 void RtmpStream::send(uint8_t type, uint32_t time, const QByteArray& payload, bool mayBeDropped) {
-    const QByteArray chunks = rtmpChunks({type, streamId_, time, payload}, RtmpSession::chunkSize);
     {
         std::lock_guard lock(mutex_);
         if (!isOpen_) return;
-        waiting_.push_back({chunks, mayBeDropped});
-        generatedBytes_ += chunks.size();
+        waiting_.push_back({{type, streamId_, time, payload}, mayBeDropped});
+        generatedBytes_ += payload.size();
     }
     socket_.wake();
 }
@@ -120,7 +126,7 @@ void RtmpStream::send(uint8_t type, uint32_t time, const QByteArray& payload, bo
 int RtmpStream::dropWaiting() {
     std::lock_guard lock(mutex_);
     return int(std::erase_if(waiting_, [&](const Message& message) {
-        if (message.mayBeDropped) generatedBytes_ -= message.chunks.size();
+        if (message.mayBeDropped) generatedBytes_ -= message.content.payload.size();
         return message.mayBeDropped;
     }));
 }

@@ -51,13 +51,13 @@ public:
 
 private:
     struct Message {
-        QByteArray chunks;
+        RtmpMessage content;
         bool mayBeDropped = false;
         Clock::time_point since = Clock::now();
     };
     void run();
     Result<void> transfer(RtmpSession& session);
-    Message takeNext();
+    QByteArray takeNext(Clock::time_point& since);
     void measure();
 
     const RtmpAddress address_;
@@ -67,6 +67,8 @@ private:
     std::atomic<int64_t> generatedBytes_{0}, sentBytes_{0};
     std::atomic<uint32_t> streamId_{0};
     std::atomic<bool> isDisconnected_{false};
+
+    std::map<uint8_t, uint32_t> sentTimes_; // of the last message of each type; the thread's
 
     std::mutex mutex_; // guards the next five
     std::deque<Message> waiting_;

@@ -352,6 +352,38 @@ TEST(RtmpMessage, SurvivesLongStreamsAndAnyCut) {
     EXPECT_FALSE(RtmpMessageReader().feed("\xc3 never begun"));
 }
 
+// Many servers misread the form that whole times have from then on.
+TEST(Rtmp, AStreamGoesOnAfterFiveHours) {
+    RtmpServer server;
+    auto listener = std::make_shared<Listener>();
+    auto writer = writerFor(addressOf(server.port()), listener);
+    ASSERT_TRUE(start(*writer));
+    Feed feed;
+    feed.frameDuration = {1, 30};
+    feed.size = {160, 90};
+    feed.isNoisy = true;
+    feed.frames = 5 * 3600 * 30;
+    feed.samples = 5 * 3600 * int64_t(feed.rate);
+    for (int i = 0; i < 90; ++i) {
+        ASSERT_TRUE(eventually([&] { return writer->bufferedSampleCount() < 5; }));
+        const auto picture = feed.picture();
+        writer->appendSampleBuffer(feed.sound());
+        writer->appendSampleBuffer(picture);
+    }
+    ASSERT_TRUE(finish(*writer));
+    EXPECT_TRUE(listener->all().isEmpty());
+    const QStringList times = output("ffprobe", {"-v", "error", "-select_streams", "v", "-show_entries",
+                                                 "packet=pts_time", "-of", "csv=p=0", server.recording(key)})
+                                  .split('\n', Qt::SkipEmptyParts);
+    ASSERT_GE(times.size(), 90);
+    for (qsizetype i = times.size() - 80; i < times.size(); ++i)
+        EXPECT_NEAR(times[i].section(',', 0, 0).toDouble() - times[i - 1].section(',', 0, 0).toDouble(), 1 / 30.,
+                    0.002);
+    const QByteArray step = rtmpChunks({RtmpMessage::Video, 1, 18'000'033, QByteArray(300, 'x')}, 128, 18'000'000);
+    EXPECT_TRUE(step.startsWith(QByteArray("\x46\0\0\x21", 4)));
+    EXPECT_EQ(step.size(), 8 + 300 + 2);
+}
+
 TEST(Amf0, ReadsBackWhatItWritesAndStopsAtDamage) {
     const QVariantList values{QStringLiteral("connect"), 1.5, true, QVariant(),
                               QVariantMap{{"a", QVariantMap{{"b", QString(70000, 'x')}}}, {"c", -1.0}}};
