@@ -10,7 +10,7 @@ namespace vela {
 
 namespace {
 
-constexpr uint32_t Channels = 2, Fade = 512;
+constexpr uint32_t Fade = 512;
 constexpr uint32_t Forgotten = 16;      // frames of the fullest store, with each render
 constexpr double StampTolerance = 0.03; // s that sound in time may be off before it leaps
 constexpr double StampSlack = 0.001;    // s that are no reason to change the speed
@@ -18,14 +18,14 @@ constexpr double StampSlack = 0.001;    // s that are no reason to change the sp
 } // namespace
 
 InputPlayout::InputPlayout(size_t bufferBytes, uint32_t safetyOffset, bool isStamped,
-                           Ref<HYAudioErrorReporter> reporter, const QString& writerDescription)
+                           Ref<HYAudioErrorReporter> reporter, const QString& writerDescription, uint32_t channels)
     : buffer(bufferBytes),
       reporter_(std::move(reporter)),
       writer_(reporter_->registerWriterWithDescription(writerDescription)),
       isStamped_(isStamped),
       safetyOffset_(safetyOffset),
       wait_(safetyOffset),
-      leaving_(makeAudioBufferList(Channels, Fade)) {}
+      leaving_(makeAudioBufferList(channels, Fade)) {}
 
 InputPlayout::~InputPlayout() {
     reporter_->unregisterWriter(writer_);

@@ -17,7 +17,7 @@ class InputPlayout {
 public:
     // The safety offset is meant for 48 kHz.
     InputPlayout(size_t bufferBytes, uint32_t safetyOffset, bool isStamped, Ref<HYAudioErrorReporter> reporter,
-                 const QString& writerDescription);
+                 const QString& writerDescription, uint32_t channels = 2);
     ~InputPlayout();
 
     AudioBlockBuffer buffer;

@@ -52,27 +52,29 @@ protected:
         run(subgraph, seconds, false, heard);
         devices->advance((time_ - begin) / 48000);
     }
+    void render(const HYAudioInputSubgraph& subgraph, const AudioBufferList& buffers) {
+        uint32_t flags = 0;
+        AudioTimeStamp time = at(time_);
+        time.hostTime = begin_ + uint64_t(time_ / 48000 * 1e9);
+        ASSERT_EQ(engine->audioGraph()->render(subgraph.lastNode(), flags, time, 0, Frames, buffers), AudioOk);
+    }
 
     const std::shared_ptr<SimulatedAudioDevices> devices = std::make_shared<SimulatedAudioDevices>();
     const Ref<Show> show = make<Show>();
     const Ref<HYAudioGraph> engine = make<HYAudioGraph>(show->context());
+    double time_ = 0; // of the mixer, in frames
 
 private:
     template <typename Heard> void run(HYAudioInputSubgraph& subgraph, double seconds, bool delivers, Heard&& heard) {
         const auto buffers = makeAudioBufferList(2, Frames);
-        const auto graph = engine->audioGraph();
         for (const double end = time_ + seconds * 48000; time_ < end; time_ += Frames) {
             if (delivers) devices->advance(Frames / 48000.0);
-            uint32_t flags = 0;
-            AudioTimeStamp time = at(time_);
-            time.hostTime = begin_ + uint64_t(time_ / 48000 * 1e9);
-            ASSERT_EQ(graph->render(subgraph.lastNode(), flags, time, 0, Frames, *buffers), AudioOk);
+            render(subgraph, *buffers);
             for (uint32_t f = 0; f < Frames; ++f) heard((*buffers)[0].samples()[f], (*buffers)[1].samples()[f]);
         }
     }
 
     const uint64_t begin_ = devices->now();
-    double time_ = 0;
 };
 
 } // namespace
@@ -146,4 +148,67 @@ TEST_F(DeviceInputs, AreInTimeAgainSoonAfterAStall) {
         EXPECT_NEAR(lateness(), before, 20) << "ms, after stall " << i;
     }
     input->removeFromMasterGraph();
+}
+
+// Two people at one interface hear each other's microphone: played at two times, they would have an echo. The second
+// one comes later, in the middle of a rough minute.
+TEST_F(DeviceInputs, OfOneDeviceStayInStep) {
+    constexpr double scale = 1 << 23, inStep = 5; // frames; each sample tells when it was recorded
+    const auto id = plugIn("a");
+    const auto count = [](const AudioTimeStamp& time, uint32_t frames, const AudioBufferList& list) {
+        for (const auto& buffer : list)
+            for (uint32_t f = 0; f < frames; ++f) buffer.samples()[f] = float((time.sampleTime + f) / scale);
+    };
+    devices->setSignal(id, AudioDevices::Input, count);
+    Ref<HYAudioInputSubgraph> first = connect("a"), second;
+    ASSERT_TRUE(first);
+    const auto one = makeAudioBufferList(2, Frames), other = makeAudioBufferList(2, Frames);
+    // Answers how many frames both are apart at the most.
+    const auto play = [&](double seconds, bool delivers = true) {
+        double apart = 0;
+        for (const double end = time_ + seconds * 48000; time_ < end; time_ += Frames) {
+            if (delivers) devices->advance(Frames / 48000.0);
+            const bool isTurned = int(time_ / Frames) % 2;
+            if (second && isTurned) render(*second, *other);
+            render(*first, *one);
+            if (second && !isTurned) render(*second, *other);
+            for (uint32_t f = 0; second && f < Frames; ++f)
+                apart = std::max(apart, std::abs((*one)[0].samples()[f] - (*other)[1].samples()[f]) * scale);
+        }
+        return apart;
+    };
+    const auto stall = [&](double seconds) {
+        const double apart = play(seconds, false);
+        devices->advance(seconds);
+        return apart;
+    };
+    for (int i = 0; i < 4; ++i) {
+        play(1.5);
+        stall(0.15);
+    }
+    play(1);
+    second = connect("a");
+    ASSERT_TRUE(second);
+    second->mapChannels({2, 3});
+    play(0.01);
+    EXPECT_LT((*other)[0].samples()[0] * scale, 48000) << "it fades in";
+    play(1);
+    EXPECT_LT(play(1), inStep);
+    for (const double seconds : {0.04, 0.15, 0.06, 0.4}) {
+        EXPECT_LT(stall(seconds), inStep) << seconds;
+        EXPECT_LT(play(3), inStep) << seconds;
+    }
+
+    // One of them takes over the device's new rate before the other.
+    devices->setSampleRate(id, 44100);
+    EXPECT_TRUE(first->resetRequested() && second->resetRequested());
+    first->removeFromMasterGraph();
+    first = connect("a");
+    play(2);
+    EXPECT_NEAR(((*one)[0].samples()[Frames - 1] - (*one)[0].samples()[0]) * scale, (Frames - 1) * 44100 / 48000.0, 3);
+    second->removeFromMasterGraph();
+    second = connect("a");
+    play(0.1);
+    EXPECT_LT(play(1), inStep);
+    for (const auto& input : {first, second}) input->removeFromMasterGraph();
 }

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "app/core/audio/inputs/InputPlayout.h"
+#include "platform/audio/AudioDeviceUnit.h"
+
+#include <QList>
+#include <cmath>
+
+namespace vela {
+
+class AudioGraph;
+class HYAudioGraph;
+
+// Records all channels of a sound device, on the device's own thread, and plays them into an engine at the speed at
+// which the device really runs. All who hear some of them share it: what was recorded at one moment is then heard at
+// one moment, however late it came.
+class DeviceCapture {
+public:
+    // The one that feeds the engine already, while the device is still as it was, or else a new one. Null when the
+    // device can't be opened. It ends when nobody holds it any more.
+    static std::shared_ptr<DeviceCapture> of(const HYAudioGraph& engine, const AudioDeviceInfo& device);
+    DeviceCapture(const HYAudioGraph& engine, const AudioDeviceInfo& device);
+
+    // Fills each buffer with the channel of the device that is named in its place, or with silence when there is none.
+    // Who asks first for a time has it rendered, and the others get the same. The engine's rendering thread.
+    AudioStatus render(const QList<int>& channels, uint32_t& flags, const AudioTimeStamp& time, uint32_t frames,
+                       const AudioBufferList& buffers);
+    // The device could not be read, and is not asked again.
+    bool hasFailed() const { return hasFailed_; }
+
+private:
+    AudioStatus open(double engineRate);
+    bool feeds(const HYAudioGraph& engine, const AudioDeviceInfo& device) const;
+    // The device's thread.
+    AudioStatus store(const AudioTimeStamp& time, uint32_t frames);
+
+    const std::weak_ptr<AudioGraph> graph_;
+    const AudioDeviceInfo device_;
+    const Ref<HYAudioErrorReporter> reporter_;
+    const uint64_t writer_;
+    std::atomic<bool> hasFailed_{false};
+    InputPlayout playout_;
+
+    const OwnedAudioBufferList recorded_; // this and the next are the device's thread's alone
+    int64_t framesRecorded_ = 0;
+
+    const OwnedAudioBufferList played_; // this and the next three are the rendering thread's alone
+    double playedTime_ = NAN;           // sample time
+    uint32_t playedFlags_ = 0;
+    AudioStatus playedStatus_ = AudioOk;
+
+    const std::shared_ptr<AudioUnit> varispeed_;
+    const std::shared_ptr<AudioDeviceUnit> unit_; // last: its thread uses the others
+};
+
+} // namespace vela
