@@ -2,7 +2,9 @@
 
 #include "platform/data/Secrets.h"
 #include "platform/threads/Log.h"
+#include "platform/threads/Queue.h"
 
+#include <cerrno>
 #include <libsecret/secret.h>
 #include <mutex>
 
@@ -81,6 +83,8 @@ void disconnect() {
     quietConnection.reset();
 }
 
+constexpr Seconds longestSilence(3); // of the service, when somebody wants to read
+
 // What a call of the service reports, as an error of ours.
 class Failure {
 public:
@@ -89,21 +93,29 @@ public:
     Failure(const Failure&) = delete;
     GError** place() { return &error_; }
     bool happened() const { return error_; }
+    // Ends the call when the service hangs. The bus would wait for half a minute.
+    GCancellable* patience() const { return patience_.get(); }
 
     Error error() const {
         if (!error_ || g_error_matches(error_, SECRET_ERROR, SECRET_ERROR_IS_LOCKED))
             return SecretService::lockedError();
         velaLog(LogAccounts, 2, QStringLiteral("Secret service: %1").arg(QString::fromUtf8(error_->message)));
         disconnect(); // the next call looks for the service anew
+        if (g_error_matches(error_, G_IO_ERROR, G_IO_ERROR_CANCELLED))
+            return Error::describing(PosixErrorDomain, ETIMEDOUT,
+                                     QStringLiteral("The desktop's key ring doesn't answer."));
         return Error::describing(SecretErrorDomain, SecretsNotAvailable,
                                  QStringLiteral("The service that keeps the passwords can't be reached."));
     }
 
 private:
     GError* error_ = nullptr;
+    const std::shared_ptr<GCancellable> patience_{g_cancellable_new(), g_object_unref};
+    const Timer end_ =
+        Timer::once(Queue::global(), longestSilence, [patience = patience_] { g_cancellable_cancel(patience.get()); });
 };
 
-Held<::SecretService> connect(GType type, SecretServiceFlags flags, Failure& failure) {
+Held<::SecretService> connect(GType type, SecretServiceFlags flags, GCancellable* patience, Failure& failure) {
     auto findBus = [&] { return Held<GDBusConnection>(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, failure.place())); };
     auto bus = findBus();
     if (bus && g_dbus_connection_is_closed(bus.get())) {
@@ -117,7 +129,7 @@ Held<::SecretService> connect(GType type, SecretServiceFlags flags, Failure& fai
     }
     if (!bus) return nullptr;
     g_dbus_connection_set_exit_on_close(bus.get(), false); // else the end of the bus would be the end of the program
-    return Held<::SecretService>(secret_service_open_sync(type, nullptr, flags, nullptr, failure.place()));
+    return Held<::SecretService>(secret_service_open_sync(type, nullptr, flags, patience, failure.place()));
 }
 
 Held<::SecretService> connection(Failure& failure) {
@@ -125,7 +137,8 @@ Held<::SecretService> connection(Failure& failure) {
     if (quietConnection &&
         g_dbus_connection_is_closed(g_dbus_proxy_get_connection(G_DBUS_PROXY(quietConnection.get()))))
         quietConnection.reset();
-    if (!quietConnection) quietConnection = connect(quietType(), SECRET_SERVICE_OPEN_SESSION, failure);
+    if (!quietConnection)
+        quietConnection = connect(quietType(), SECRET_SERVICE_OPEN_SESSION, failure.patience(), failure);
     return Held<::SecretService>(quietConnection ? static_cast<::SecretService*>(g_object_ref(quietConnection.get()))
                                                  : nullptr);
 }
@@ -134,7 +147,7 @@ Held<::SecretService> connection(Failure& failure) {
 Held<SecretItem> itemOf(::SecretService& keeper, const SecretService::Name& name, Failure& failure) {
     GList* const items = secret_service_search_sync(
         &keeper, &schema, Attributes(name), SecretSearchFlags(SECRET_SEARCH_UNLOCK | SECRET_SEARCH_LOAD_SECRETS),
-        nullptr, failure.place());
+        failure.patience(), failure.place());
     Held<SecretItem> first(items ? SECRET_ITEM(g_object_ref(items->data)) : nullptr);
     g_list_free_full(items, g_object_unref);
     return first;
@@ -205,7 +218,7 @@ bool SecretService::isLocked() const {
 
 Result<void> SecretService::unlock(const QList<Name>& names) {
     Failure failure;
-    const auto keeper = connect(SECRET_TYPE_SERVICE, SECRET_SERVICE_NONE, failure);
+    const auto keeper = connect(SECRET_TYPE_SERVICE, SECRET_SERVICE_NONE, nullptr, failure);
     if (!keeper) return failure.error();
     GList* locked = nullptr;
     for (const Name& name : names)

@@ -8,7 +8,8 @@
 namespace vela {
 
 // Secrets in the desktop's secret service, reached over D-Bus. Without one every call fails with SecretsNotAvailable,
-// and with SecretsLocked where the service would have to ask the user: only `unlock` lets it.
+// and with SecretsLocked where the service would have to ask the user: only `unlock` lets it. Nobody who reads waits
+// for longer than a few seconds: then it fails with ETIMEDOUT.
 class SecretService {
 public:
     struct Name {

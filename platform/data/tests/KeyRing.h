@@ -9,6 +9,7 @@
 #include <QProcess>
 #include <QTemporaryDir>
 #include <QtEndian>
+#include <csignal>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 #include <sys/un.h>
@@ -43,6 +44,9 @@ public:
         end(daemon_);
         startDaemon(true);
     }
+    // It stays on the bus, and answers nobody until it goes on.
+    void hang() { ::kill(pid_t(daemon_.processId()), SIGSTOP); }
+    void goOn() { ::kill(pid_t(daemon_.processId()), SIGCONT); }
     // As the desktop does it when its user signs in.
     void unlock() {
         sockaddr_un address{AF_UNIX, {}};

@@ -5,6 +5,7 @@
 #include "platform/object/NotificationCenter.h"
 
 #include <QDir>
+#include <QElapsedTimer>
 #include <QFile>
 #include <csignal>
 #include <sys/stat.h>
@@ -192,6 +193,23 @@ TEST_F(SecretServiceTest, WhatIsLockedStaysAndWhatIsNewJoinsIt) {
     const QString whole = texts.seal(all);
     EXPECT_FALSE(whole.contains(' '));
     EXPECT_EQ(SealedTexts().open(whole), all);
+}
+
+TEST_F(SecretServiceTest, HoldsUpNobodyWhileItHangs) {
+    Secrets& secrets = Secrets::shared();
+    ASSERT_TRUE(secrets.set("hanging", "me", "old"));
+    std::atomic<int> openings = 0;
+    const Token token = NotificationCenter::shared().observe(SecretsDidOpenNotification, [&](auto&) { ++openings; });
+    keyRing.hang();
+    QElapsedTimer waiting;
+    waiting.start();
+    for (const char* account : {"me", "nobody"})
+        EXPECT_TRUE(secrets.read("hanging", account).obstacle().is(PosixErrorDomain, ETIMEDOUT)) << account;
+    EXPECT_LT(waiting.elapsed(), 20000) << "the bus gives up after 25 s";
+    keyRing.goOn();
+    ASSERT_TRUE(testing::spinUntil([&] { return openings > 0; }, 30000));
+    EXPECT_EQ(secrets.get("hanging", "me").valueOr("none"), "old");
+    EXPECT_TRUE(isMissing(secrets.get("hanging", "nobody").error()));
 }
 
 } // namespace
