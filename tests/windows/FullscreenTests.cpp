@@ -57,7 +57,19 @@ protected:
         manager->cleanup();
         show->sourceRepository->cleanup();
     }
-    static void divide(const char* arguments) { QProcess::execute("xrandr", QString(arguments).split(' ')); }
+    // The display as the two screens "Desk" and "Hall", for as long as it lives.
+    struct TwoScreens {
+        TwoScreens(const char* desk, const char* hall) {
+            xrandr({"--setmonitor", "Desk", desk, "screen"});
+            xrandr({"--setmonitor", "Hall", hall, "none"});
+            EXPECT_TRUE(spinUntil([] { return QGuiApplication::screens().size() == 2; }, 60000));
+        }
+        ~TwoScreens() {
+            for (const char* name : {"Desk", "Hall"}) xrandr({"--delmonitor", name});
+            EXPECT_TRUE(spinUntil([] { return QGuiApplication::screens().size() == 1; }, 60000));
+        }
+        static void xrandr(const QStringList& arguments) { QProcess::execute("xrandr", arguments); }
+    };
     static QWidget* pictureWindow() {
         for (QWidget* window : QApplication::topLevelWidgets())
             if (dynamic_cast<PictureWindow*>(window) && window->isVisible()) return window;
@@ -122,23 +134,16 @@ TEST_F(Fullscreen, DoesNotTakeAnotherScreenForOneThatIsMissing) {
 
 // As a projector is at first.
 TEST_F(Fullscreen, DoesNotCoverTheOperatorsScreenThroughOneThatShowsTheSame) {
-    divide("--setmonitor Desk 1280/100x800/100+0+0 screen");
-    divide("--setmonitor Hall 640/100x480/100+0+0 none");
-    ASSERT_TRUE(spinUntil([] { return QGuiApplication::screens().size() == 2; }, 60000));
+    const TwoScreens screens("1280/100x800/100+0+0", "640/100x480/100+0+0");
     QWidget desk;
     ASSERT_TRUE(testing::VirtualDesktop::open(&desk, {0, 100, 400, 500}));
     output->start();
     EXPECT_FALSE(output->isLive() || pictureWindow());
     EXPECT_TRUE(output->troubles->gravest().text.contains("shows the same"));
-    divide("--delmonitor Desk");
-    divide("--delmonitor Hall");
-    EXPECT_TRUE(spinUntil([] { return QGuiApplication::screens().size() == 1; }, 60000));
 }
 
 TEST_F(Fullscreen, AWindowThatOpensWhereItLastStoodIsNotSeenByTheAudience) {
-    divide("--setmonitor Desk 640/100x800/100+0+0 screen");
-    divide("--setmonitor Hall 640/100x800/100+640+0 none");
-    ASSERT_TRUE(spinUntil([] { return QGuiApplication::screens().size() == 2; }, 60000));
+    const TwoScreens screens("640/100x800/100+0+0", "640/100x800/100+640+0");
     QWidget desk, panel;
     ASSERT_TRUE(testing::VirtualDesktop::open(&desk, {0, 100, 400, 500}));
     output->start();
@@ -166,9 +171,24 @@ TEST_F(Fullscreen, AWindowThatOpensWhereItLastStoodIsNotSeenByTheAudience) {
     output->stop();
     otherProgram.kill();
     otherProgram.waitForFinished();
-    divide("--delmonitor Desk");
-    divide("--delmonitor Hall");
-    EXPECT_TRUE(spinUntil([] { return QGuiApplication::screens().size() == 1; }, 60000));
+}
+
+TEST_F(Fullscreen, ComesBackWithItsShowButNotOverThePictureOfAnother) {
+    const TwoScreens screens("640/100x800/100+0+0", "640/100x800/100+640+0");
+    output->settings->setValueForKey("screenName", "Hall");
+    output->start();
+    ASSERT_TRUE(output->isLive());
+    const QVariantList stored = manager->dictionaryRepresentations();
+    const auto opens = [&](const Ref<HYOutputDestinationManager>& outputs) {
+        outputs->restoreWithDictionaryRepresentations(stored);
+        outputs->restoreActivity();
+        return outputs->toArray().at(0)->isLive();
+    };
+    const auto other = make<HYOutputDestinationManager>(make<HYOutputDestinationContext>(show));
+    EXPECT_FALSE(opens(other));
+    other->cleanup();
+    EXPECT_TRUE(opens(manager));
+    manager->stopForGood();
 }
 
 TEST_F(Fullscreen, SeenAsASourceItRunsItsOwnSourceOnlyWhileItIsLookedAt) {

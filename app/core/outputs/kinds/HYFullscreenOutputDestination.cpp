@@ -106,7 +106,8 @@ const bool added = [] {
          .iconType = HYImageFullscreenOutputType,
          .helpText = "Shows the program or a source on a whole screen or projector.",
          .otherWords = "full big screen beamer hdmi display monitor picture second",
-         .helpTopic = "HYHTOutputDestinationsFullscreen"});
+         .helpTopic = "HYHTOutputDestinationsFullscreen",
+         .resumes = true});
 }();
 
 } // namespace
@@ -217,6 +218,12 @@ void HYFullscreenOutputDestination::start() {
     logEvent(QStringLiteral("Started"));
     HYDiagnostics::shared().reportEventWithName("FullscreenStarted");
     didStart({});
+}
+
+// Not over the picture of another show, which may be on air.
+void HYFullscreenOutputDestination::restoreActivity() {
+    const QScreen* screen = chosenScreen();
+    if (!screen || !isCovered(screen)) HYWriterOutputDestination::restoreActivity();
 }
 
 void HYFullscreenOutputDestination::openWindow(QScreen* screen) {

@@ -36,6 +36,7 @@ public:
 
     void start() override;
     void stopWithError(const Error& reason) override;
+    void restoreActivity() override;
     // Whether it runs and covers the screen of that window.
     bool occludesWindow(const QWidget* window) const;
     QString errorRecoveryMessage() const override;
