@@ -11,7 +11,6 @@
 #include <algorithm>
 #include <cstring>
 #include <optional>
-#include <poll.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -21,7 +20,6 @@ namespace vela {
 
 namespace {
 
-constexpr int MostPatience = 60000; // with another instance, in milliseconds
 constexpr char Taken = 't', Unseen = 'u';
 
 // Nothing when the path is longer than an address may be.
@@ -42,12 +40,11 @@ struct Answer {
     pid_t process;
 };
 
-// None when nobody listens, or the listener went away before it answered.
+// None when nobody listens, or the listener went away before it answered. One that is busy is waited for, however long
+// that takes: only its end tells that it takes nothing any more.
 std::optional<Answer> send(const sockaddr_un& address, const QByteArray& message) {
     const FileDescriptor other(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (connect(other, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) return {};
-    const timeval patience{.tv_sec = MostPatience / 1000, .tv_usec = 0};
-    setsockopt(other, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
     for (qsizetype sent = 0; sent < message.size();) {
         const ssize_t count = ::send(other, message.constData() + sent, size_t(message.size() - sent), MSG_NOSIGNAL);
         if (count < 0 && errno != EINTR) return {};
@@ -57,10 +54,8 @@ std::optional<Answer> send(const sockaddr_un& address, const QByteArray& message
     ucred listener{};
     socklen_t length = sizeof listener;
     getsockopt(other, SOL_SOCKET, SO_PEERCRED, &listener, &length);
-    pollfd answer{.fd = other, .events = POLLIN, .revents = 0};
-    if (poll(&answer, 1, MostPatience) == 0) return Answer{Taken, listener.pid}; // it is busy, and reads it later
     char word = 0;
-    return read(other, &word, 1) == 1 ? std::optional(Answer{word, listener.pid}) : std::nullopt;
+    return TEMP_FAILURE_RETRY(read(other, &word, 1)) == 1 ? std::optional(Answer{word, listener.pid}) : std::nullopt;
 }
 
 // Collects what a later instance sends, and goes when that is done.
@@ -112,7 +107,7 @@ bool FirstInstance::handOver(const QStringList& filesAndUrls) {
     }
     QLockFile turn(path + ".lock"); // several may start at the same moment
     turn.setStaleLockTime(0);
-    turn.tryLock(MostPatience);
+    turn.lock();
     QByteArray message;
     QDataStream stream(&message, QIODevice::WriteOnly);
     stream << filesAndUrls << hasWindows_;

@@ -164,17 +164,18 @@ TEST_F(FirstInstanceTest, WhoIsHandingOverWaitsUntilAQuittingOneIsGone) {
 }
 
 TEST_F(FirstInstanceTest, AStartWithADisplayLearnsThatTheFirstHasNoWindows) {
+    const QStringList wanted(20000, "a.hyshow"); // more than a socket holds
     QStringList opened;
     FirstInstance first(false, [&](const QStringList& files) { opened += files; });
     ASSERT_FALSE(first.handOver({}));
     for (const bool hasWindows : {true, false}) {
         FirstInstance second(hasWindows, [](const QStringList&) {});
-        auto isTaken = std::async(std::launch::async, [&] { return second.handOver({"a.hyshow"}); });
+        auto isTaken = std::async(std::launch::async, [&] { return second.handOver(wanted); });
         EXPECT_TRUE(
             testing::spinUntil([&] { return isTaken.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
         EXPECT_TRUE(isTaken.get());
         EXPECT_EQ(second.processWithoutWindows(), hasWindows ? getpid() : 0);
-        EXPECT_EQ(opened, hasWindows ? QStringList() : QStringList("a.hyshow"));
+        EXPECT_EQ(opened, hasWindows ? QStringList() : wanted);
     }
 }
 
