@@ -57,12 +57,7 @@ public:
     }
 };
 
-// Questions to the user are none: they go when they are answered.
-bool hasVisibleWindow() {
-    const auto windows = existingWindowsInCurrentProcess();
-    return std::any_of(windows.begin(), windows.end(),
-                       [](QWidget* window) { return window->isVisible() && !qobject_cast<QDialog*>(window); });
-}
+constexpr Seconds LongestOpening(5); // of a show that has no other window beside it
 
 // The user reads a message, answers a question, or waits for a show that is being opened.
 bool isBusyElsewhere() {
@@ -125,9 +120,11 @@ HYAppDelegate::HYAppDelegate(HYApplication& application) : application_(applicat
     LaunchSteps::provide("WindowObservation", [this] {
         windowsToken_ =
             NotificationCenter::shared().observe(WindowWillCloseNotification, [this](Notification& closing) {
-                // Whoever closes the window that offers a new document does not want one.
-                const auto* window = dynamic_cast<const Responder*>(closing.sender.get());
-                windowWillClose(!window || !window->answers("newDocument:"));
+                // Nobody leaves with a window without menus, such as the progress of what is being opened.
+                auto* window = dynamic_cast<WindowController*>(closing.sender.get());
+                if (!window || !window->window()->findChild<QMenuBar*>()) return;
+                // Whoever closes the one that offers a new document does not want one.
+                windowWillClose(!window->answers("newDocument:"));
             });
     });
     LaunchSteps::run(LaunchSteps::Initialize);
@@ -149,22 +146,26 @@ void HYAppDelegate::finishLaunching() {
     velaLog(LogGeneral, 1, QStringLiteral("velaCast is running"));
     isRunning_ = true;
     for (const QString& file : std::exchange(waitingFiles_, {})) openOrTell(file);
-    // Now, so that questions which wait for the next turn come up in front.
-    if (!hasDisplay() || hasVisibleWindow()) return;
+    if (!hasDisplay()) return;
+    // A show that is being opened is there in a moment, unless its disk is slow or has to wake up.
+    if (NMProgressController::sharedController().isVisible())
+        Queue::main().after(LongestOpening, [this] { openUntitledFile(); });
+    else
+        openUntitledFile(); // now, so that questions which wait for the next turn come up in front
+}
+
+void HYAppDelegate::openUntitledFile() {
+    if (isQuitting_ || hasVisibleMenuBar()) return;
     // What the launch has told or asked already stays in front, with the keyboard: Return would make a new show.
     const auto messages = existingWindowsInCurrentProcess();
     const QuietOpening leavesKeyboard(isBusyElsewhere());
-    openUntitledFile();
-    for (QWidget* message : messages)
-        if (message->isVisible() && qobject_cast<QDialog*>(message)) message->raise();
-}
-
-// Whoever has documents offers a new one. Without them there are only the preferences.
-void HYAppDelegate::openUntitledFile() {
+    // Whoever has documents offers a new one. Without them there are only the preferences.
     if (Actions::target("newDocument:"))
         Actions::send("newDocument:");
     else
         SS_PrefsController::shared().openPreferenceWindow();
+    for (QWidget* message : messages)
+        if (message->isVisible()) message->raise();
 }
 
 // The menus stand in some of the windows, so nobody could do anything without one of those.

@@ -89,7 +89,7 @@ void reportOpened(const HYDocument& document, int documentCount) {
 } // namespace
 
 struct HYDocumentController::Load {
-    explicit Load(Completion completion) : completion(std::move(completion)) {}
+    const QString title, text;
     const Completion completion;
     std::function<void(bool)> goOn; // when its disk answers
     WorkElsewhere work;
@@ -100,16 +100,20 @@ HYDocumentController& HYDocumentController::sharedDocumentController() {
     return *controller;
 }
 
-void HYDocumentController::presentFailure(const Ref<HYDocument>&, bool, const Error& error) {
-    if (!error) return;
-    logMessage(QStringLiteral("Error opening document: %1 %2")
-                   .arg(error.localizedDescription(), error.localizedRecoverySuggestion()));
-    if (!hasDisplay()) return;
-    Alert::forError(error).beginSheet(windowOfOpener(), [](int, bool) {
+void HYDocumentController::presentFailure(const Ref<HYDocument>& document, bool, const Error& error) {
+    if (error)
+        logMessage(QStringLiteral("Error opening document: %1 %2")
+                       .arg(error.localizedDescription(), error.localizedRecoverySuggestion()));
+    if (document || !hasDisplay()) return;
+    const auto goOn = [](int, bool) {
         // Without any window the application would end now, though nobody has asked for that.
         const auto& shows = sharedDocumentController();
         if (shows.loads_.empty() && shows.documents().isEmpty()) Actions::send("newDocument:");
-    });
+    };
+    if (error)
+        Alert::forError(error).beginSheet(windowOfOpener(), goOn);
+    else
+        goOn({}, {}); // the user has cancelled it
 }
 
 // ---- The list
@@ -157,15 +161,19 @@ int HYDocumentController::beginLoad(const QString& title, const QString& text, C
     else
         progress.beginProgress(title, text, 0);
     progress.letCancel([this] { cancelLoading(); });
-    loads_[++lastLoad_] = std::make_shared<Load>(std::move(completion));
+    loads_[++lastLoad_] = std::make_shared<Load>(title, text, std::move(completion));
     return lastLoad_;
 }
 
 std::shared_ptr<HYDocumentController::Load> HYDocumentController::endLoad(int number) {
     const auto load = loads_.extract(number);
     if (!load) return nullptr;
-    NMProgressController::sharedController().incrementProgressWithText("");
-    if (loads_.empty()) NMProgressController::sharedController().endProgress();
+    auto& progress = NMProgressController::sharedController();
+    progress.incrementProgressWithText("");
+    if (loads_.empty())
+        progress.endProgress();
+    else // one may go on waiting for its disk
+        progress.beginProgress(loads_.rbegin()->second->title, loads_.rbegin()->second->text, 0);
     return load.mapped();
 }
 

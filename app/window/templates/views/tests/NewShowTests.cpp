@@ -1,6 +1,7 @@
 #include "../../tests/TemplateFolders.h"
 #include "DocumentTest.h"
 #include "app/base/shell/packages/NMRemoteResourcesController.h"
+#include "app/base/shell/windows/NMProgressController.h"
 #include "app/core/document/ShowSaver.h"
 #include "app/kinds/devices/HYDeviceManager.h"
 #include "app/kinds/devices/sources/HYDeviceVideoSource.h"
@@ -285,6 +286,14 @@ TEST_F(NewShow, WaitsWhileTheUserReadsWhatCouldNotBeOpened) {
     EXPECT_TRUE(show.isActiveWindow());
     (*alert)->close();
     HYNewDocumentWindowController::shared().close(); // it comes up when no show is open
+}
+
+TEST_F(NewShow, ComesUpWhenTheOnlyShowIsNotOpenedAfterAll) {
+    controller.newBlankDocument();
+    NMProgressController::sharedController().close(); // as its button does
+    auto& offered = HYNewDocumentWindowController::shared();
+    EXPECT_TRUE(spinUntil([&] { return offered.isVisible(); }, Patience));
+    offered.close();
 }
 
 TEST_F(NewShow, TakesDroppedTemplatesAndTellsOfDamagedOnes) {
