@@ -191,7 +191,8 @@ void MovieFileWriter::finish(const CompletionHandler& closed) {
     // The handler keeps whoever ran the writer, and is to hear what a slow disk loses later.
     auto finished = movie_->finish([self = refOf(this), closed](const Error& error) {
         velaLog(LogRecording, 2, error.localizedDescription());
-        self->tellDelegate([error](auto& delegate, auto& writer) { delegate.writerDidFinishWithError(writer, error); });
+        self->tellDelegate(
+            [error, closed](auto& delegate, auto& writer) { delegate.writerDidFinishWithError(writer, error); });
     });
     tellSize();
     movie_.reset();
