@@ -12,6 +12,11 @@
 
 namespace vela {
 
+const QScreen* screenOf(const QWidget* window) {
+    const QScreen* screen = QGuiApplication::screenAt(window->geometry().center());
+    return screen ? screen : window->screen();
+}
+
 struct PictureWindow::Waiting {
     QWidget* window; // the main thread's; null when it has gone
     std::mutex mutex;
@@ -57,8 +62,12 @@ PictureWindow::~PictureWindow() {
 }
 
 const QScreen* PictureWindow::operatorsScreen() {
-    for (const QWidget* window : existingWindowsInCurrentProcess())
-        if (window->isVisible() && !dynamic_cast<const PictureWindow*>(window)) return window->screen();
+    for (const QWidget* window : existingWindowsInCurrentProcess()) {
+        if (!window->isVisible() || dynamic_cast<const PictureWindow*>(window)) continue;
+        // A panel, such as the multiview, may stand on another screen than the window that it belongs to.
+        while (window->parentWidget()) window = window->parentWidget()->window();
+        return screenOf(window);
+    }
     return nullptr;
 }
 

@@ -49,12 +49,6 @@ Trouble noFreeScreen() {
             .advice = "Choose “Extend” or “Join Displays” in the settings of the desktop."};
 }
 
-// Where most of the window stands, or will stand when it opens.
-const QScreen* screenOf(const QWidget* window) {
-    const QScreen* screen = QGuiApplication::screenAt(window->geometry().center());
-    return screen ? screen : window->screen();
-}
-
 // To a screen that shows no output, if there is one.
 void moveWindowAway(QWidget* window) {
     if (std::ranges::none_of(runningOutputs().all(), [&](const auto& one) { return one->occludesWindow(window); }))
