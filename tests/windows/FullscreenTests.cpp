@@ -173,7 +173,7 @@ TEST_F(Fullscreen, AWindowThatOpensWhereItLastStoodIsNotSeenByTheAudience) {
     otherProgram.waitForFinished();
 }
 
-TEST_F(Fullscreen, ComesBackWithItsShowButNotOverThePictureOfAnother) {
+TEST_F(Fullscreen, ComesBackWithItsShowButNotOverAnotherOrTheOperator) {
     const TwoScreens screens("640/100x800/100+0+0", "640/100x800/100+640+0");
     output->settings->setValueForKey("screenName", "Hall");
     output->start();
@@ -187,6 +187,11 @@ TEST_F(Fullscreen, ComesBackWithItsShowButNotOverThePictureOfAnother) {
     const auto other = make<HYOutputDestinationManager>(make<HYOutputDestinationContext>(show));
     EXPECT_FALSE(opens(other));
     other->cleanup();
+    output->stop();
+    QWidget desk;
+    ASSERT_TRUE(testing::VirtualDesktop::open(&desk, {700, 100, 400, 500}));
+    EXPECT_FALSE(opens(manager)) << "on another computer somebody may work on the screen of that name";
+    desk.hide();
     EXPECT_TRUE(opens(manager));
     manager->stopForGood();
 }

@@ -214,10 +214,12 @@ void HYFullscreenOutputDestination::start() {
     didStart({});
 }
 
-// Not over the picture of another show, which may be on air.
+// Not over the picture of another show, which may be on air, nor over the user's own window: on another computer its
+// screen may have the name of the hall's.
 void HYFullscreenOutputDestination::restoreActivity() {
     const QScreen* screen = chosenScreen();
-    if (!screen || !isCovered(screen)) HYWriterOutputDestination::restoreActivity();
+    const bool isInUse = screen && (isCovered(screen) || showSame(screen, PictureWindow::operatorsScreen()));
+    if (!isInUse) HYWriterOutputDestination::restoreActivity();
 }
 
 void HYFullscreenOutputDestination::openWindow(QScreen* screen) {
