@@ -217,19 +217,28 @@ TEST(PlugIns, ADrawingFromTheWebPutsNoFileOnAir) {
     QImage red(32, 32, QImage::Format_RGB32);
     red.fill(Qt::red);
     ASSERT_TRUE(red.save(secret));
-    const QByteArray drawing = "<svg xmlns='http://www.w3.org/2000/svg' xmlns:xlink='http://www.w3.org/1999/xlink' "
-                               "width='32' height='32'><image width='32' height='32' xlink:href='" +
-                               secret.toUtf8() + "'/></svg>";
+    const auto drawingOf = [](const QByteArray& address) -> QByteArray {
+        return "<svg xmlns='http://www.w3.org/2000/svg' xmlns:xlink='http://www.w3.org/1999/xlink' "
+               "width='32' height='32'><image width='32' height='32' xlink:href='" +
+               address + "'/></svg>";
+    };
+    const QByteArray drawing = drawingOf(secret.toUtf8());
+    const QByteArray wrapped = drawingOf("data:image/png;base64," + drawing.toBase64());
     const QByteArray logo =
         "<svg xmlns='http://www.w3.org/2000/svg' width='32' height='32'><rect width='32' height='32'/></svg>";
-    testing::LocalServer server(
-        [&](const auto& request, auto& client) { client.answer(200, request.target == "/logo" ? logo : drawing); });
-    Stage stage("QCNMImageImporter", {"inputImageLocation"}, {"outputImage", "outputDoneSignal", "outputError"});
-    stage.set("inputImageLocation", server.url("/avatar"));
-    ASSERT_TRUE(stage.renderUntil(
-        [&] { return stage.get("outputDoneSignal").toBool() || !stage.get("outputError").toString().isEmpty(); }));
-    EXPECT_FALSE(stage.get("outputImage").isValid());
+    testing::LocalServer server([&](const auto& request, auto& client) {
+        client.answer(200, request.target == "/logo" ? logo : request.target == "/wrapped" ? wrapped : drawing);
+    });
+    const QStringList outputs{"outputImage", "outputDoneSignal", "outputError"};
+    for (const char* address : {"/avatar", "/wrapped"}) {
+        Stage stage("QCNMImageImporter", {"inputImageLocation"}, outputs);
+        stage.set("inputImageLocation", server.url(address));
+        ASSERT_TRUE(stage.renderUntil(
+            [&] { return stage.get("outputDoneSignal").toBool() || !stage.get("outputError").toString().isEmpty(); }));
+        EXPECT_FALSE(stage.get("outputImage").isValid()) << address;
+    }
 
+    Stage stage("QCNMImageImporter", {"inputImageLocation"}, outputs);
     stage.set("inputImageLocation", server.url("/logo"));
     ASSERT_TRUE(stage.renderUntil([&] { return stage.get("outputImage").isValid(); }));
 
