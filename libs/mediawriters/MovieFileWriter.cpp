@@ -132,7 +132,8 @@ void MovieFileWriter::checkPlace() {
     checkedPlace_ = Clock::now();
     if (!movie_->isDiskThere()) return endWithError(diskError(ENODEV, url_.toLocalFile()));
     // Before the disk refuses more: what still waits would be lost.
-    if (movie_->bytesWritten() > largestSize_) return endWithError(diskError(EFBIG, url_.toLocalFile()));
+    if (movie_->bytesWritten() + waitingBytes_ > largestSize_)
+        return endWithError(diskError(EFBIG, url_.toLocalFile()));
     const QString path = url_.toLocalFile(), now = movie_->path();
     if (now == path || URL() != url_) return;
     const QFileInfo file(path);
