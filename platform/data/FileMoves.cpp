@@ -197,10 +197,15 @@ Result<void> moveItem(const QString& from, const QString& to) {
 }
 
 Result<void> removeItem(const QString& path) {
+    struct stat there;
+    if (::lstat(QFile::encodeName(path).constData(), &there) != 0) return posixError(errno, path);
     std::error_code error;
-    const auto count = fs::remove_all(nativePath(path), error);
-    if (error) return posixError(error.value(), path);
-    return count ? Result<void>() : posixError(ENOENT, path);
+    for (int tries = 0; tries < 100; ++tries) {
+        fs::remove_all(nativePath(path), error);
+        // Somebody else removes something in it, or has just put it there.
+        if (error != std::errc::no_such_file_or_directory && error != std::errc::directory_not_empty) break;
+    }
+    return error ? posixError(error.value(), path) : Result<void>();
 }
 
 Result<void> moveToTrash(const QString& path) {

@@ -50,6 +50,20 @@ TEST_F(Files, WritingKeepsLinksAndPermissions) {
     EXPECT_EQ(entries(), (QStringList{"file", "link", "secret"}));
 }
 
+TEST_F(Files, AFolderGoesWhoeverElseRemovesWhatIsInIt) {
+    QList<QByteArray> names;
+    for (int i = 0; i < 200; ++i) names.append("folder/" + QByteArray::number(i));
+    for (int round = 0; round < 20; ++round) {
+        for (const QByteArray& name : std::as_const(names)) write(name, "x");
+        std::thread other([&] {
+            for (const QByteArray& name : std::as_const(names)) (void)removeItem(path(name));
+        });
+        EXPECT_TRUE(removeItem(path("folder")));
+        other.join();
+        ASSERT_EQ(entries(), QStringList());
+    }
+}
+
 TEST_F(Files, AKillDuringWritingLeavesOneOfTheVersions) {
     const QByteArray versions[] = {QByteArray(300'000, 'a'), QByteArray(500'000, 'b')};
     write("file", versions[0]);
