@@ -23,6 +23,7 @@ int64_t RtmpRateControl::rateFitting(int64_t carried) const {
 
 int64_t RtmpRateControl::update(int64_t waitingBytes, int64_t sentBytes) {
     const int64_t carried = sentBytes * 8;
+    const int64_t carriedBefore = std::exchange(lastCarried_, carried);
     const double behind = secondsIn(waitingBytes);
     const bool isPause = carried < requestedRate_ / 50, isAfterPause = jam_.hasPaused;
     if (behind < 0.5)
@@ -31,11 +32,12 @@ int64_t RtmpRateControl::update(int64_t waitingBytes, int64_t sentBytes) {
         jam_ = {.hasPaused = true};
     else if (!isPause || jam_.seconds > 0)
         jam_ = {jam_.hasPaused, jam_.seconds + 1, jam_.carried + carried};
-    // The second in which a pause begins or ends looks like a slow network, so one alone tells nothing.
+    // One second alone tells nothing: that in which a pause begins or ends looks like a slow network, and an uneven one
+    // has good ones, too.
     if (jam_.seconds >= 2)
-        lower(rateFitting(jam_.carried / jam_.seconds));
+        lower(rateFitting(std::max(jam_.carried / jam_.seconds, (carried + carriedBefore) / 2)));
     else if (!isPause && !isAfterPause)
-        rate_ = std::max(rate_, rateFitting(carried));
+        rate_ = std::max(rate_, rateFitting(std::min(carried, carriedBefore)));
 
     // More is tried once the present rate has got through. The encoder takes its time to make use of a new one.
     const bool isUsed = carried > (rate_ + soundRate_) * 9 / 10;

@@ -40,6 +40,7 @@ private:
     const int64_t requestedRate_, soundRate_;
     int64_t rate_;
     Jam jam_;
+    int64_t lastCarried_ = 0;
     int calmSeconds_ = 0;
     int64_t limit_ = 0;     // what the network carried when it was too slow; 0 after it has done better
     bool isTrying_ = false; // more than it did then

@@ -299,6 +299,8 @@ TEST(RtmpRateControl, FollowsTheNetworkButNotItsPauses) {
         {"slow and uneven", [](double t) { return int(t) * 7 % 5 * 120 + 2200.0; }, 4, 1700, 2900, 4},
         {"just enough", [](double) { return 4750.0; }, 0, 4000, 4500, 0},
         {"half the time", [](double t) { return int(t) % 2 == 0 ? 0.0 : 5000; }, 4, 1600, 2400, 4},
+        {"a good second after a bad one", [](double t) { return int(t) % 2 == 0 ? 300.0 : 5000; }, 4, 2200, 2300, 4},
+        {"three seconds each", [](double t) { return int(t) % 6 < 3 ? 300.0 : 5000; }, 4, 400, 2400, 4},
         {"half of each second", [](double t) { return t - int(t) < 0.5 ? 0.0 : 5000; }, 4, 1600, 3400, 6},
         {"two of four seconds", [](double t) { return int(t + 0.3) % 4 < 2 ? 0.0 : 5000; }, 8, 1600, 2400, 8},
         {"half the time, but fast", [](double t) { return int(t) % 2 == 0 ? 0.0 : 20000; }, 0, 4500, 4500, 0},
