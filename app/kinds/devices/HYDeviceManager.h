@@ -39,7 +39,6 @@ public:
     // Find a video device, and set it as the user's defaults have it.
     Ref<HYDevice> videoDeviceAtIndex(qint64 index) const;
     Ref<HYDevice> videoDeviceForName(const QString& name) const;
-    Ref<HYDevice> audioDeviceAtIndex(qint64 index) const { return audioDevices().value(index); }
     Ref<HYDevice> audioDeviceForName(const QString& name) const;
     // The device of a stored record, or a new one that is offline. No other stands in for it here: see StandInCameras.
     // Null only for a record that names nothing.
