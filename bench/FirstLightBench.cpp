@@ -1,6 +1,6 @@
 // Whether the pictures of a program that is recorded come in time. For a machine that has nothing else to do.
 
-#include "MachineStalls.h"
+#include "platform/testing/MachineStalls.h"
 #include "tests/firstlight/Broadcast.h"
 
 using namespace vela;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "MachineStalls.h"
+#include "platform/testing/MachineStalls.h"
 
 #include <QMap>
 #include <QString>

@@ -1,15 +1,20 @@
-#include "MachineStalls.h"
-
-#include "platform/threads/HostClock.h"
+#include "platform/testing/MachineStalls.h"
 
 #include <algorithm>
+#include <chrono>
 #include <sched.h>
 
 namespace vela::testing {
 
 namespace {
+
 constexpr uint64_t Nap = 2'000'000, Noticed = 4'000'000, Longest = 1'000'000'000; // ns
+
+uint64_t hostTime() {
+    return uint64_t(std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch()).count());
 }
+
+} // namespace
 
 MachineStalls::MachineStalls() {
     cpu_set_t processors;
