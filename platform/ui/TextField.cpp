@@ -6,6 +6,7 @@
 #include <QApplication>
 #include <QKeyEvent>
 #include <QMenu>
+#include <QMetaMethod>
 #include <QPointer>
 #include <QRegularExpression>
 #include <QShortcutEvent>
@@ -101,11 +102,12 @@ QVariant TextField::objectValue() const {
 
 void TextField::setObjectValue(const QVariant& value) {
     value_ = valueBeforeEditing_ = value;
-    if (!formatter_) {
-        show(value.toString());
-    } else if (!isEdited_) {
+    // Whoever hears of each letter has what was typed. Else it is nowhere but here.
+    if (isEdited_ && !isSignalConnected(QMetaMethod::fromSignal(&TextField::valueEdited))) return;
+    if (formatter_)
         showValue();
-    }
+    else
+        show(value.toString());
 }
 
 void TextField::showValue() {

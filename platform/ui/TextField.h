@@ -23,7 +23,7 @@ public:
 
     void setFormatter(std::shared_ptr<const Formatter> formatter);
     virtual QVariant objectValue() const;
-    virtual void setObjectValue(const QVariant& value);
+    virtual void setObjectValue(const QVariant& value); // spares what is being typed, unless each letter is heard
     // Asked before the field itself acts on the key; true when it is done.
     std::function<bool(Command)> onCommand;
     // Without a frame and not editable, as a label that can be edited at times.

@@ -135,7 +135,7 @@ void OutputRowViewController::follow(const QString& keyPath, void (OutputRowView
 }
 
 void OutputRowViewController::updateTexts() {
-    if (!title_->isModified()) title_->setObjectValue(output_->title()); // else a name is being typed
+    title_->setObjectValue(output_->title());
     title_->setToolTip(output_->title());
     const auto troubles = output_->troubles->shown();
     const auto note = std::ranges::find(troubles, Trouble::Weight::Note, &Trouble::weight);
@@ -146,7 +146,6 @@ void OutputRowViewController::updateTexts() {
 
 void OutputRowViewController::commitTitle() {
     const QString typed = title_->objectValue().toString();
-    title_->setModified(false);
     if (typed != output_->title()) output_->title_backingStore = typed;
     updateTexts();
 }

@@ -55,7 +55,7 @@ void HYPTZSettingsViewController::updateRows() {
     countMenu_->selectItemWithTag(int(positions.size()));
     qsizetype index = 0;
     for (const auto& [row, field] : rows_) {
-        field->setText(positions.value(index).toMap().value(HYPTZPositionDescription).toString());
+        field->setObjectValue(positions.value(index).toMap().value(HYPTZPositionDescription));
         row->setVisible(index++ < positions.size());
     }
 }

@@ -2,13 +2,12 @@
 
 #include "platform/ui/ViewController.h"
 
-class QLineEdit;
-
 namespace vela {
 
 class FormRow;
 class HYSource;
 class PopUpButton;
+class TextField;
 
 // The numbered positions of a camera that can be steered: names them, and has the camera store and recall them. The
 // source is the represented object.
@@ -27,7 +26,7 @@ private:
     void updateRows();
 
     PopUpButton* countMenu_ = nullptr;
-    std::vector<std::pair<FormRow*, QLineEdit*>> rows_;
+    std::vector<std::pair<FormRow*, TextField*>> rows_;
     Token observation_;
 };
 

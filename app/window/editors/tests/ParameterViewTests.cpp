@@ -202,6 +202,13 @@ TEST_F(ParameterView, TypingIsNoPartOfTheStepOfAButtonThatFollows) {
     EXPECT_EQ(value("name"), "Ann");
 }
 
+TEST_F(ParameterView, ATextIsTheOneOnAirAlsoWhileSomebodyTypes) {
+    edit({{"name", "string", {}, "Ann"}});
+    type(control<TextField>("name"), "Be");
+    variant->setValue("Cid", "name");
+    EXPECT_EQ(control<TextField>("name")->text(), "Cid");
+}
+
 TEST_F(ParameterView, ChoicesSkipSeparators) {
     edit({{"side", "index", {}, 1}}, {},
          {{"side", QVariantMap{{"menu", QVariantList{"Left", "-", "Center", "Right"}}}}});

@@ -86,6 +86,21 @@ TEST_F(Kit, AFormRefusesAValueAtItsFieldAndSaysWhy) {
     EXPECT_EQ(feed->host(), "ab") << "written when editing ends";
 }
 
+TEST_F(Kit, WhatIsBeingTypedOutlivesAChangeFromElsewhere) {
+    const std::tuple<const char*, QVariant, const char*> cases[] = {{"host", "phone", "typed"}, {"latency", 30, "40"}};
+    for (const auto& [key, elsewhere, typed] : cases) {
+        auto* field = find<TextField>(key);
+        field->selectAll();
+        QTest::keyClicks(field, typed);
+        feed->setValueForKey(key, elsewhere);
+        EXPECT_EQ(field->text(), typed);
+        QTest::keyClick(field, Qt::Key_Return);
+        EXPECT_EQ(feed->valueForKey(key).toString(), typed);
+        feed->setValueForKey(key, elsewhere);
+        EXPECT_EQ(field->text(), elsewhere.toString());
+    }
+}
+
 TEST_F(Kit, AFormFollowsItsObjectAndTheNextOne) {
     feed->mode = 1;
     EXPECT_EQ(find<PopUpButton>("mode")->currentText(), "Listener");

@@ -157,11 +157,7 @@ void HYWebBrowserSourceWindowController::windowDidLoad() {
     follow(source, {"originalWebViewSize", "isWebsiteCroppingEnabled", "isWebsiteWindowResizable"},
            &Self::fitWindowToPage);
     observers_.push_back(source->pageHost()->address.observe(
-        this,
-        [this](const QString& address) {
-            if (!urlField_->hasFocus() || !urlField_->isModified()) urlField_->setObjectValue(address);
-        },
-        New | Initial));
+        this, [this](const QString& address) { urlField_->setObjectValue(address); }, New | Initial));
 }
 
 void HYWebBrowserSourceWindowController::showWindow() {

@@ -45,8 +45,9 @@ TextField* HYWebBrowserWindowSettingsViewController::makeSideField(const QString
     field->setObjectName(name);
     field->setFixedWidth(FormRow::numberWidth);
     field->setAlignment(Qt::AlignRight);
-    field->onCommand = [this](TextField::Command command) {
+    field->onCommand = [this, field](TextField::Command command) {
         if (command != TextField::Command::Return) return false;
+        field->commit();
         const QSize size(QLocale().toInt(widthField_->text()), QLocale().toInt(heightField_->text()));
         if (!size.isEmpty()) updateWebsiteSizeWith(size.expandedTo({leastWidth, 1}), true);
         return true;
