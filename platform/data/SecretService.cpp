@@ -84,6 +84,22 @@ void disconnect() {
 }
 
 constexpr Seconds longestSilence(3); // of the service, when somebody wants to read
+std::atomic<bool> isHanging = false; // until the service answers; nobody else waits meanwhile
+
+void waitUntilItAnswers() {
+    if (isHanging.exchange(true)) return;
+    Queue::global().async([] {
+        const Held<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
+        GVariant* const answer =
+            bus ? g_dbus_connection_call_sync(bus.get(), "org.freedesktop.secrets", "/org/freedesktop/secrets",
+                                              "org.freedesktop.DBus.Properties", "GetAll",
+                                              g_variant_new("(s)", "org.freedesktop.Secret.Service"), nullptr,
+                                              G_DBUS_CALL_FLAGS_NONE, G_MAXINT, nullptr, nullptr)
+                : nullptr;
+        if (answer) g_variant_unref(answer);
+        isHanging = false;
+    });
+}
 
 // What a call of the service reports, as an error of ours.
 class Failure {
@@ -101,9 +117,11 @@ public:
             return SecretService::lockedError();
         velaLog(LogAccounts, 2, QStringLiteral("Secret service: %1").arg(QString::fromUtf8(error_->message)));
         disconnect(); // the next call looks for the service anew
-        if (g_error_matches(error_, G_IO_ERROR, G_IO_ERROR_CANCELLED))
+        if (g_error_matches(error_, G_IO_ERROR, G_IO_ERROR_CANCELLED)) {
+            waitUntilItAnswers();
             return Error::describing(PosixErrorDomain, ETIMEDOUT,
                                      QStringLiteral("The desktop's key ring doesn't answer."));
+        }
         return Error::describing(SecretErrorDomain, SecretsNotAvailable,
                                  QStringLiteral("The service that keeps the passwords can't be reached."));
     }
@@ -111,8 +129,8 @@ public:
 private:
     GError* error_ = nullptr;
     const std::shared_ptr<GCancellable> patience_{g_cancellable_new(), g_object_unref};
-    const Timer end_ =
-        Timer::once(Queue::global(), longestSilence, [patience = patience_] { g_cancellable_cancel(patience.get()); });
+    const Timer end_ = Timer::once(Queue::global(), isHanging ? Seconds(0) : longestSilence,
+                                   [patience = patience_] { g_cancellable_cancel(patience.get()); });
 };
 
 Held<::SecretService> connect(GType type, SecretServiceFlags flags, GCancellable* patience, Failure& failure) {

@@ -8,8 +8,8 @@
 namespace vela {
 
 // Secrets in the desktop's secret service, reached over D-Bus. Without one every call fails with SecretsNotAvailable,
-// and with SecretsLocked where the service would have to ask the user: only `unlock` lets it. Nobody who reads waits
-// for longer than a few seconds: then it fails with ETIMEDOUT.
+// and with SecretsLocked where the service would have to ask the user: only `unlock` lets it. A service that does not
+// answer for a few seconds fails with ETIMEDOUT, and from then on at once, until it answers.
 class SecretService {
 public:
     struct Name {

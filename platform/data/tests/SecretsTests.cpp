@@ -203,9 +203,9 @@ TEST_F(SecretServiceTest, HoldsUpNobodyWhileItHangs) {
     keyRing.hang();
     QElapsedTimer waiting;
     waiting.start();
-    for (const char* account : {"me", "nobody"})
+    for (const char* account : {"me", "nobody", "me", "nobody", "me"})
         EXPECT_TRUE(secrets.read("hanging", account).obstacle().is(PosixErrorDomain, ETIMEDOUT)) << account;
-    EXPECT_LT(waiting.elapsed(), 20000) << "the bus gives up after 25 s";
+    EXPECT_LT(waiting.elapsed(), 10000) << "only the first waits, for 3 s";
     keyRing.goOn();
     ASSERT_TRUE(testing::spinUntil([&] { return openings > 0; }, 30000));
     EXPECT_EQ(secrets.get("hanging", "me").valueOr("none"), "old");
