@@ -17,6 +17,7 @@
 #include <QCoreApplication>
 #include <QFileInfo>
 #include <QSysInfo>
+#include <filesystem>
 #include <thread>
 
 namespace vela {
@@ -32,11 +33,27 @@ QString birthOfProcess(const QString& number) {
     return status.mid(status.lastIndexOf(')')).split(' ').value(20);
 }
 
-// Whether somebody still records it. Of another machine that shares the disk only the growing file tells.
-bool isBeingRecorded(const QVariantMap& recording) {
+// Whether the process has the file open to write it. The system tells that without a look at any disk.
+bool isWrittenBy(const QString& process, const QString& path) {
+    namespace fs = std::filesystem;
+    const fs::path wanted = pathWithoutLinks(path).toStdString();
+    std::error_code error;
+    for (fs::directory_iterator file("/proc/" + process.toStdString() + "/fd", error), end; !error && file != end;
+         file.increment(error)) {
+        std::error_code closed; // meanwhile
+        const bool isForWriting = (file->symlink_status(closed).permissions() & fs::perms::owner_write) != fs::perms();
+        if (isForWriting && fs::read_symlink(*file, closed) == wanted) return true;
+    }
+    return bool(error); // it does not tell
+}
+
+// Whether somebody still writes it. When a disk had hung, that goes on for a while after the end of the recording. Of
+// another machine that shares the disk only the growing file tells.
+bool isBeingWritten(const QVariantMap& recording) {
+    const QString path = recording.value("path").toString(), process = recording.value("process").toString();
     if (recording.value("host") == QSysInfo::machineHostName())
-        return recording.value("birth") == birthOfProcess(recording.value("process").toString());
-    const auto size = [path = recording.value("path").toString()] {
+        return recording.value("birth") == birthOfProcess(process) && isWrittenBy(process, path);
+    const auto size = [path] {
         QFile file(path); // opened, for only then a share asks its server
         return file.open(QFile::ReadOnly) ? file.size() : 0;
     };
@@ -56,16 +73,6 @@ void forget(const QString& path) {
     UserDefaults::standard().updateValue(openKey, [&](const QVariant& stored) {
         const QVariantList others = notedBeside(path, stored);
         return others.isEmpty() ? QVariant() : QVariant(others);
-    });
-}
-
-void changeNote(const QString& path, const QString& key, const QString& value) {
-    UserDefaults::standard().updateValue(openKey, [&](const QVariant& stored) {
-        QVariantList recordings = stored.toList();
-        for (QVariant& each : recordings)
-            if (QVariantMap recording = each.toMap(); recording.value("path") == path)
-                each = (recording[key] = value, recording);
-        return recordings.isEmpty() ? QVariant() : QVariant(recordings);
     });
 }
 
@@ -126,14 +133,20 @@ void HYRecordingManager::recordingDidBegin(const QUrl& url) {
 
 void HYRecordingManager::recordingDidMove(const QUrl& from, const QUrl& to) {
     requireMainThread();
-    changeNote(from.toLocalFile(), "path", to.toLocalFile());
+    UserDefaults::standard().updateValue(openKey, [&](const QVariant& stored) {
+        QVariantList recordings = stored.toList();
+        for (QVariant& each : recordings)
+            if (QVariantMap recording = each.toMap(); recording.value("path") == from.toLocalFile())
+                each = (recording["path"] = to.toLocalFile(), recording);
+        return recordings.isEmpty() ? QVariant() : QVariant(recordings);
+    });
 }
 
 void HYRecordingManager::recordingDidEnd(const QUrl& url, bool isWhole) {
     requireMainThread();
-    const QString path = url.toLocalFile();
-    if (!isWhole) return changeNote(path, "birth", "0");
+    if (!isWhole) return;
     // A slow disk may be at work on it for a while. Should the program quit before, the next launch completes it.
+    const QString path = url.toLocalFile();
     const auto look = [path] { return isInFragments(path); };
     if (!lookAtFile(path, briefPatience, look).value_or(true)) forget(path);
 }
@@ -148,7 +161,7 @@ void HYRecordingManager::completeCutOffRecordings() {
         for (const QVariant& each : UserDefaults::standard().value(openKey).toList()) {
             const QVariantMap recording = each.toMap();
             const QString path = recording.value("path").toString();
-            if (presenceOfFile(path, playingPatience, again) != FilePresence::There || isBeingRecorded(recording))
+            if (presenceOfFile(path, playingPatience, again) != FilePresence::There || isBeingWritten(recording))
                 continue;
             const auto done = completeCutOffMovie(path);
             if (!done) {

@@ -213,7 +213,7 @@ TEST_F(Recording, WhatWasCutOffIsFoundWhenItsDiskIsBack) {
     QVariantList noted = UserDefaults::standard().value(key).toList();
     ASSERT_EQ(noted.size(), 1);
     QVariantMap ended = noted[0].toMap();
-    ended.insert({{"path", path}, {"birth", "1"}}); // by a process that is gone
+    ended["path"] = path;
     UserDefaults::standard().setValue(key, noted << QVariant(ended));
 
     const auto launch = [&] {
@@ -222,6 +222,10 @@ TEST_F(Recording, WhatWasCutOffIsFoundWhenItsDiskIsBack) {
     };
     EXPECT_FALSE(launch());
     ASSERT_TRUE(QDir(folder.path()).mkdir("disk") && QFile::rename(folder.filePath("Cut.mov"), path));
+    QFile written(path); // as by a writer whose disk had hung
+    ASSERT_TRUE(written.open(QFile::ReadWrite));
+    EXPECT_FALSE(launch());
+    written.close();
     EXPECT_TRUE(launch());
     EXPECT_EQ(UserDefaults::standard().value(key).toList(), noted.mid(0, 1)); // which goes on
     output->stop();
