@@ -5,7 +5,6 @@
 #include "app/core/document/ShowPackage.h"
 #include "libs/foundation/BundleInformation.h"
 #include "platform/data/Bundle.h"
-#include "platform/data/FileLooks.h"
 #include "platform/data/Files.h"
 #include "platform/data/PropertyList.h"
 #include "platform/data/Values.h"
@@ -94,7 +93,10 @@ Result<OpenableDocument> convert(const ShowPackage& package, const QString& path
     return OpenableDocument{url, copy};
 }
 
-Result<QVariantMap> formatOf(const ShowPackage& package) {
+} // namespace
+
+Result<QVariantMap> formatOfPackage(const QString& path) {
+    const ShowPackage package(path);
     if (const auto format = readDictionaryFile(package.formatPath())) return *format;
     return Error::describing(HYErrorDomain, Unreadable,
                              QStringLiteral("The document \"%1\" could not be opened.").arg(package.name()),
@@ -103,9 +105,10 @@ Result<QVariantMap> formatOf(const ShowPackage& package) {
                                  : "It has been moved or deleted.");
 }
 
-void judge(const ShowPackage& package, const Result<QVariantMap>& format, const Completion& then) {
+void validateFormat(const QString& path, const Result<QVariantMap>& format, const Completion& then) {
     if (!format) return then(format.error());
 
+    const ShowPackage package(path);
     const QString savedWith = stringValue(format->value("HYApplicationVersion")).value_or("?");
     const double version = leadingDecimal(format->value("HYDocumentFormatVersion").toString());
     const double major = std::floor(ShowPackage::CurrentFormatVersion);
@@ -115,16 +118,6 @@ void judge(const ShowPackage& package, const Result<QVariantMap>& format, const 
     if (version <= ShowPackage::CurrentFormatVersion)
         return then(OpenableDocument{QUrl::fromLocalFile(package.path())});
     askAboutNewerVersion(version < major + 1 ? MinorVersionNewer : MajorVersionNewer, package, savedWith, then);
-}
-
-} // namespace
-
-void validateFormatOfDocumentAtURL(const QUrl& url, Completion then) {
-    const ShowPackage package(url.toLocalFile());
-    if (!isFarFile(package.path())) return judge(package, formatOf(package), then);
-    Queue::global(Queue::Quality::UserInitiated).async([=] {
-        Queue::main().async([=, format = formatOf(package)] { judge(package, format, then); });
-    });
 }
 
 QWidget* windowOfOpener() {

@@ -15,9 +15,13 @@ struct OpenableDocument {
     std::function<Result<void>()> prepare = [] { return Result<void>(); };
 };
 
+// What a package says of its format, or why it is no show. May wait for its disk.
+Result<QVariantMap> formatOfPackage(const QString& path);
+
 // Looks at the version of a package before it is opened, and asks the user about one that is newer or older. An old one
 // is opened as a converted copy; the package itself is never changed. `then` hears when that is settled. Main thread.
-void validateFormatOfDocumentAtURL(const QUrl& url, std::function<void(const Result<OpenableDocument>&)> then);
+void validateFormat(const QString& path, const Result<QVariantMap>& format,
+                    const std::function<void(const Result<OpenableDocument>&)>& then);
 
 // For what somebody is told or asked who opens shows: the window that offers new ones, where Return would make one.
 // Null when that is closed, or when they work in another.

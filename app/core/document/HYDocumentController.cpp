@@ -91,7 +91,7 @@ void reportOpened(const HYDocument& document, int documentCount) {
 struct HYDocumentController::Load {
     const QString title, text;
     const Completion completion;
-    std::function<void(bool)> goOn; // when its disk answers
+    TakeFormat goOn; // when its disk answers
     WorkElsewhere work;
 };
 
@@ -254,25 +254,25 @@ void HYDocumentController::openDocumentWithContentsOfURL(const QUrl& url, bool d
                                                                            const Error& error) {
         done(document, wasOpen, error);
     };
-    const auto openIt = [=, this](bool leavesKeyboard) {
+    const auto openIt = [=, this](const Result<QVariantMap>& format, bool leavesKeyboard) {
         if (documentForURL(url)) return open({url}, display, completion, leavesKeyboard);
-        validateFormatOfDocumentAtURL(url, [=, this](const Result<OpenableDocument>& checked) {
+        validateFormat(url.toLocalFile(), format, [=, this](const Result<OpenableDocument>& checked) {
             if (!checked || checked->url.isEmpty()) return completion(nullptr, false, checked.error());
             open(*checked, display, completion, leavesKeyboard);
         });
     };
-    dispatch_async_to_main_if_needed([=, this] { whenDiskAnswers(url, completion, openIt); });
+    dispatch_async_to_main_if_needed([=, this] { readFormat(url, completion, openIt); });
 }
 
 // A disk may have to wake up, and a share may never answer: neither holds up the windows.
-void HYDocumentController::whenDiskAnswers(const QUrl& url, const Completion& completion,
-                                           const std::function<void(bool)>& then) {
+void HYDocumentController::readFormat(const QUrl& url, const Completion& completion, const TakeFormat& then) {
     const auto number = std::make_shared<int>();
-    // A disk that never answers keeps this block for good, so it holds nothing else.
-    const auto presence = presenceOfFile(url.toLocalFile(), briefPatience, [this, number](FilePresence) {
-        if (const auto wait = endLoad(*number)) wait->goOn(wait->work.hasBegun());
+    // A disk that never answers keeps these blocks for good, so they hold nothing else.
+    const auto look = [path = url.toLocalFile()] { return formatOfPackage(path); };
+    const auto format = lookAtFile(url.toLocalFile(), briefPatience, look, [this, number](const auto& late) {
+        if (const auto wait = endLoad(*number)) wait->goOn(late, wait->work.hasBegun());
     });
-    if (presence != FilePresence::Silent) return then(false);
+    if (format) return then(*format, false);
     *number = beginLoad(openingTitle(url), "Waiting for its disk…", completion);
     loads_[*number]->goOn = then;
     Queue::main().after(LongestWaking, [this, number, url] {

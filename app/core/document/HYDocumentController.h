@@ -79,8 +79,10 @@ private:
     void run(const Ref<HYDocument>& document, bool display);
     // The given ones were asked about, and the user lets go of what is still unsaved or on air in them.
     void review(const QList<Ref<HYDocument>>& settled, const HYDocument::Answer& then);
-    // `then` hears whether the user has gone on in another window meanwhile.
-    void whenDiskAnswers(const QUrl& url, const Completion& completion, const std::function<void(bool)>& then);
+    // Shows the progress when the disk needs time for that. `then` also hears whether the user has gone on in another
+    // window meanwhile.
+    using TakeFormat = std::function<void(const Result<QVariantMap>& format, bool leavesKeyboard)>;
+    void readFormat(const QUrl& url, const Completion& completion, const TakeFormat& then);
     void open(const OpenableDocument& checked, bool display, Completion completion, bool leavesKeyboard);
     // Asks about these copies, one after the other.
     void offer(QList<RecoveryCopy> copies, QList<RecoveryCopy> wanted = {});

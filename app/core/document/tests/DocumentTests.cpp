@@ -261,6 +261,25 @@ TEST_F(Documents, WhoeverWaitsForASilentDiskCanCancel) {
     EXPECT_EQ(controller.documents().size(), 1);
 }
 
+// Else the program offers a new show meanwhile, and ends with that window.
+TEST_F(Documents, AShowOnAShareIsBeingOpenedFromItsFirstByteOn) {
+    const SilentVolume share({"--read-rate=20k"});
+    if (!share.isMounted()) GTEST_SKIP() << "no such volumes here";
+    ASSERT_TRUE(storeShow(blank(), url, HYDocument::SaveAs));
+    controller.closeAllDocuments();
+    ASSERT_TRUE(copyItem(path, share.nearPath("Far.hyshow")));
+    bool wasIdle = false;
+    controller.openDocumentWithContentsOfURL(QUrl::fromLocalFile(share.path("Far.hyshow")), false);
+    EXPECT_TRUE(spinUntil(
+        [&] {
+            const bool isThere = !controller.documents().isEmpty();
+            wasIdle |= !isThere && controller.isOffAir();
+            return isThere;
+        },
+        120000));
+    EXPECT_FALSE(wasIdle);
+}
+
 TEST_F(Documents, SwitchingRemovingUndoingAndSavingGoOnAir) {
     const auto show = newsShow();
     const auto layer = show->layers->layers().last();
