@@ -2,7 +2,6 @@
 
 #include "app/core/audio/graph/AudioLog.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
-#include "app/core/audio/inputs/HYAudioInputSubgraph.h"
 
 #include <algorithm>
 #include <cstring>
@@ -37,17 +36,17 @@ DeviceCapture::DeviceCapture(const HYAudioGraph& engine, const AudioDeviceInfo& 
       device_(device),
       reporter_(make<HYAudioErrorReporter>()),
       writer_(reporter_->registerWriterWithDescription(QStringLiteral("CA-HALDeviceInputProc"))),
-      playout_(bufferBytes(engine, device), HYAudioInputSubgraph::Kind().safetyOffset, false,
-               engine.audioGraphErrorReporter(), QStringLiteral("CA-VarispeedRenderProc"),
+      playout_(bufferBytes(engine, device), InputPlayout::LiveSafetyOffset, false, engine.audioGraphErrorReporter(),
+               device.id ? QStringLiteral("CA-VarispeedRenderProc") : QStringLiteral("GEN-VarispeedRenderProc"),
                uint32_t(device.inputChannels)),
-      recorded_(makeAudioBufferList(uint32_t(device.inputChannels), device.maximumBufferFrames)),
+      channels_(device.id ? uint32_t(device.inputChannels) : 1),
       played_(makeAudioBufferList(uint32_t(device.inputChannels), engine.bufferFrameSize())),
-      varispeed_(AudioUnit::create(AudioUnitKind::Varispeed)),
-      unit_(AudioDeviceUnit::create(AudioDevices::Input)) {}
+      varispeed_(AudioUnit::create(AudioUnitKind::Varispeed)) {}
 
 bool DeviceCapture::feeds(const HYAudioGraph& engine, const AudioDeviceInfo& device) const {
     return !hasFailed_ && graph_.lock() == engine.audioGraph() && device_.id == device.id &&
-           device_.sampleRate == device.sampleRate && device_.inputChannels == device.inputChannels;
+           device_.uid == device.uid && device_.sampleRate == device.sampleRate &&
+           device_.inputChannels == device.inputChannels;
 }
 
 AudioStatus DeviceCapture::open(double engineRate) {
@@ -62,8 +61,16 @@ AudioStatus DeviceCapture::open(double engineRate) {
             return playout_.render(*varispeed_, flags, time, frames, buffers);
         });
     if (!status) status = varispeed_->initialize();
-    if (!status) status = unit_->setDevice(device_.id);
-    if (!status) status = unit_->setFormat(AudioScope::Output, 1, recorded);
+    return status || !device_.id ? status : record();
+}
+
+AudioStatus DeviceCapture::record() {
+    recorded_ = makeAudioBufferList(uint32_t(device_.inputChannels), device_.maximumBufferFrames);
+    unit_ = AudioDeviceUnit::create(AudioDevices::Input);
+    AudioStatus status = unit_->setDevice(device_.id);
+    if (!status)
+        status = unit_->setFormat(AudioScope::Output, 1,
+                                  AudioStreamDescription::planarFloat(device_.sampleRate, device_.inputChannels));
     if (!status)
         status = unit_->setDeviceInputCallback([this](uint32_t&, const AudioTimeStamp& time, uint32_t, uint32_t frames,
                                                       const AudioBufferList&) { return store(time, frames); });
@@ -81,28 +88,32 @@ AudioStatus DeviceCapture::store(const AudioTimeStamp& time, uint32_t frames) {
         hasFailed_ = true;
         return status;
     }
-    AudioTimeStamp stored = time;
-    stored.sampleTime = double(framesRecorded_);
-    framesRecorded_ += frames;
-    if (!playout_.buffer.write(*recorded_, frames, stored)) {
+    if (!playout_.buffer.write(*recorded_, frames, time)) {
         reporter_->report(writer_, AudioOperation::StoreFrames, AudioNoMemory, frames);
         playout_.buffer.requestClear(); // the reader's side is the mixer's
     }
     return AudioOk;
 }
 
+void DeviceCapture::push(const SampleBufferRef& buffer) {
+    if (buffer == std::exchange(pushed_, buffer)) return;
+    channels_ = std::max(channels_.load(), buffer->format->audio.channelsPerFrame);
+    playout_.store(*buffer, 0);
+}
+
 AudioStatus DeviceCapture::render(const QList<int>& channels, uint32_t& flags, const AudioTimeStamp& time,
                                   uint32_t frames, const AudioBufferList& buffers) {
     if (time.sampleTime != playedTime_) {
         playedTime_ = time.sampleTime;
-        playedStatus_ = varispeed_->render(playedFlags_, time, 0, frames, *played_);
+        playedChannels_ = channels_;
+        playedStatus_ = varispeed_->render(playedFlags_, time, 0, frames, {playedChannels_, played_->buffers});
     }
     if (playedStatus_) return playedStatus_;
     flags |= playedFlags_ & AudioOutputIsSilence;
     for (uint32_t i = 0; i < buffers.count; ++i) {
-        const auto channel = uint32_t(channels.value(i, -1));
-        if (channel < played_->count)
-            std::memcpy(buffers[i].data, (*played_)[channel].data, frames * sizeof(float));
+        const int channel = std::min(channels.value(i, -1), int(playedChannels_) - 1);
+        if (channel >= 0)
+            std::memcpy(buffers[i].data, (*played_)[uint32_t(channel)].data, frames * sizeof(float));
         else
             std::memset(buffers[i].data, 0, frames * sizeof(float));
     }

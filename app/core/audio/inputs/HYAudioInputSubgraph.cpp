@@ -8,36 +8,17 @@
 
 namespace vela {
 
-namespace {
-
-size_t bufferBytes(const HYAudioInputSubgraph::Kind& kind) {
-    constexpr size_t channels = 2;
-    if (kind.bufferBytes) return kind.bufferBytes;
-    return channels * sizeof(float) * size_t(kind.expectedFrameBufferSize * channels * 15 * 1.15);
-}
-
-} // namespace
-
-HYAudioInputSubgraph::HYAudioInputSubgraph(HYAudioGraph& graph, const Kind& kind, const HYAudioInputSubgraph* before)
-    : kind_(kind),
-      output_(weakOf(&graph)),
+HYAudioInputSubgraph::HYAudioInputSubgraph(HYAudioGraph& graph)
+    : output_(weakOf(&graph)),
       graph_(graph.audioGraph()),
       sampleRate_(graph.sampleRate()),
       bufferFrames_(graph.bufferFrameSize()),
       reporter_(graph.audioGraphErrorReporter()),
-      writer_(reporter_->registerWriterWithDescription(QStringLiteral("LevelMeteringRenderNotifyProc"))),
-      playout_(before ? before->playout_
-                      : std::make_shared<InputPlayout>(bufferBytes(kind), kind.safetyOffset, kind.isStamped, reporter_,
-                                                       kind.writerDescription)) {
+      writer_(reporter_->registerWriterWithDescription(QStringLiteral("LevelMeteringRenderNotifyProc"))) {
     varispeedNode_ = graph_->addNode(AudioUnitKind::Varispeed);
     varispeed_ = graph_->unit(varispeedNode_);
     logAudioError(HYAudioUnitSetSampleRate(*varispeed_, AudioScope::Global, 0, sampleRate_),
                   "ERROR setting sample rate to unit (%1)", 2);
-    varispeed_->setInputCallback(
-        0, [playout = playout_, unit = varispeed_.get()](uint32_t& flags, const AudioTimeStamp& time, uint32_t,
-                                                         uint32_t frames, const AudioBufferList& buffers) {
-            return playout->render(*unit, flags, time, frames, buffers);
-        });
     inputMeter_ = makeMeter(*varispeed_);
 }
 
@@ -51,11 +32,6 @@ void HYAudioInputSubgraph::setup() {
 
 std::unique_ptr<UnitMeter> HYAudioInputSubgraph::makeMeter(AudioUnit& unit) const {
     return std::make_unique<UnitMeter>(unit, sampleRate_, bufferFrames_, reporter_, writer_);
-}
-
-AudioStatus HYAudioInputSubgraph::setInputSampleRate(double rate) {
-    playout_->setSampleRate(rate);
-    return HYAudioUnitSetSampleRate(*varispeed_, AudioScope::Input, 0, rate);
 }
 
 AudioGraph::Node HYAudioInputSubgraph::lastNode() const {

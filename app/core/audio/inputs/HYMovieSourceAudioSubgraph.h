@@ -10,9 +10,7 @@ class HYMovieSourceAudioSubgraph : public HYDeviceAudioSourceGenericSubgraph {
 public:
     HYMovieSourceAudioSubgraph(HYAudioGraph& graph, const Ref<HYAudioDataProvider>& provider,
                                const HYMovieSourceAudioSubgraph* before = nullptr)
-        : HYDeviceAudioSourceGenericSubgraph(graph, provider, {}, {8192, 0, "MOV-VarispeedRenderProc"}, before) {}
-
-    AudioStatus mapChannels(const QList<int>&) override { return AudioOk; } // always the first two
+        : HYDeviceAudioSourceGenericSubgraph(graph, provider, {8192, 0, "MOV-VarispeedRenderProc"}, before) {}
 };
 
 } // namespace vela

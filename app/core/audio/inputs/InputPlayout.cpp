@@ -1,6 +1,8 @@
 #include "app/core/audio/inputs/InputPlayout.h"
 
 #include "app/core/audio/core/HYAudioDSP.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/Log.h"
 
 #include <algorithm>
 #include <cmath>
@@ -38,6 +40,28 @@ void InputPlayout::setSampleRate(double rate) {
         waitChanged_ = true;
     }
     sampleRate_ = rate;
+}
+
+uint32_t InputPlayout::store(const SampleBuffer& sound, double sampleTime) {
+    constexpr int mostFrames = 8192;
+    const auto planar = sound.toPlanarFloat();
+    const int channels = planar ? int(planar->format->audio.channelsPerFrame) : 0, frames = sound.sampleCount;
+    if (!channels || frames < 1 || frames > mostFrames) {
+        velaLog(LogAudio, 1,
+                QStringLiteral("Incoming device buffers emtpy or too big: %1 (MAX:%2)").arg(frames).arg(mostFrames));
+        return 0;
+    }
+    std::vector<AudioBuffer> buffers;
+    for (int i = 0; i < int(leaving_->count); ++i)
+        buffers.push_back({1, uint32_t(frames) * uint32_t(sizeof(float)),
+                           const_cast<float*>(planar->channel(std::min(i, channels - 1)))}); // only read
+    AudioTimeStamp time;
+    time.sampleTime = sampleTime;
+    time.hostTime = hostTime();
+    time.flags = AudioTimeStamp::SampleTimeValid | AudioTimeStamp::HostTimeValid;
+    if (buffer.write({uint32_t(buffers.size()), buffers.data()}, uint32_t(frames), time)) return uint32_t(frames);
+    velaLog(LogAudio, 1, QStringLiteral("ERROR %1 while storing data into ring buffer").arg(int(AudioNoMemory)));
+    return 0;
 }
 
 AudioStatus InputPlayout::render(AudioUnit& varispeed, uint32_t& flags, const AudioTimeStamp& time, uint32_t frames,

@@ -5,6 +5,7 @@
 #include "platform/audio/AudioBlockBuffer.h"
 #include "platform/audio/AudioUnit.h"
 #include "platform/audio/Lateness.h"
+#include "platform/frames/SampleBuffer.h"
 
 namespace vela {
 
@@ -15,6 +16,8 @@ namespace vela {
 // everything.
 class InputPlayout {
 public:
+    static constexpr uint32_t LiveSafetyOffset = 2 * 1024; // frames
+
     // The safety offset is meant for 48 kHz.
     InputPlayout(size_t bufferBytes, uint32_t safetyOffset, bool isStamped, Ref<HYAudioErrorReporter> reporter,
                  const QString& writerDescription, uint32_t channels = 2);
@@ -25,6 +28,9 @@ public:
 
     // That of what is going to be stored.
     void setSampleRate(double rate);
+    // The producer's thread: stores what was pushed, in whatever layout. Channels that it lacks become its last one.
+    // Answers how many frames there were; none when there is no room for them, or they can't be read, which is logged.
+    uint32_t store(const SampleBuffer& sound, double sampleTime);
 
     // The rendering thread: the input callback of `varispeed`.
     AudioStatus render(AudioUnit& varispeed, uint32_t& flags, const AudioTimeStamp& time, uint32_t frames,

@@ -10,9 +10,7 @@ namespace vela {
 
 namespace {
 
-Ref<HYAudioInputSubgraph> withEffects(HYAudioGraph& engine, const Ref<HYAudioInputSubgraph>& input,
-                                      const QList<int>& channels) {
-    input->mapChannels(channels);
+Ref<HYAudioInputSubgraph> withEffects(HYAudioGraph& engine, const Ref<HYAudioInputSubgraph>& input) {
     input->attachSubgraph(make<HYDeviceAudioSourceEffectsSubgraph>(engine));
     return input;
 }
@@ -35,20 +33,20 @@ Ref<HYAudioSubgraph> makeInputSubgraph(const Ref<HYAudioGraph>& engine, const Re
         return provider ? make<HYMovieSourceAudioSubgraph>(*engine, provider, filmThatGoesOn(before)) : nullptr;
     case AudioInputKind::Pushed:
         if (!provider) return nullptr;
-        return withEffects(*engine, make<HYDeviceAudioSourceGenericSubgraph>(*engine, provider), {0, 1});
+        return withEffects(*engine, make<HYDeviceAudioSourceGenericSubgraph>(*engine, provider));
     case AudioInputKind::Device:
         break;
     }
     const auto device = source->audioInputDevice();
     if (!device) return nullptr;
-    if (const auto direct = HYDeviceAudioSourceCoreAudioDeviceSubgraph::create(*engine, device))
-        return withEffects(*engine, direct, source->channelMap());
-    return withEffects(*engine, make<HYDeviceAudioSourceGenericSubgraph>(*engine, device, device->deviceIdentifier()),
-                       source->channelMap());
+    Ref<DeviceSubgraph> input = HYDeviceAudioSourceCoreAudioDeviceSubgraph::create(*engine, device);
+    if (!input) input = make<DeviceSubgraph>(*engine, device);
+    input->mapChannels(source->channelMap());
+    return withEffects(*engine, input);
 }
 
 Ref<HYAudioSubgraph> makeStampedInputSubgraph(HYAudioGraph& engine, const Ref<HYAudioDataProvider>& provider) {
-    return withEffects(engine, HYDeviceAudioSourceGenericSubgraph::forStampedSound(engine, provider), {0, 1});
+    return withEffects(engine, HYDeviceAudioSourceGenericSubgraph::forStampedSound(engine, provider));
 }
 
 } // namespace vela

@@ -4,6 +4,7 @@
 #include "platform/audio/SimulatedAudioDevices.h"
 #include "platform/testing/Signals.h"
 #include "platform/testing/traps/RealtimeTraps.h"
+#include "platform/threads/HostClock.h"
 
 using namespace vela;
 using namespace vela::testing;
@@ -210,5 +211,78 @@ TEST_F(DeviceInputs, OfOneDeviceStayInStep) {
     second = connect("a");
     play(0.1);
     EXPECT_LT(play(1), inStep);
+    for (const auto& input : {first, second}) input->removeFromMasterGraph();
+}
+
+// The same for a card or a feed, whose sound is stamped as it comes; so this takes its time. What a feed has of
+// channels may change at any time.
+TEST(PushingDevice, KeepsItsVoicesInStep) {
+    constexpr double scale = 1 << 23, inStep = 5; // frames; each sample tells when it was pushed
+    const auto engine = make<HYAudioGraph>(make<Show>()->context());
+    const auto feed = std::make_shared<Card>("feed");
+    const auto connect = [&](const QList<int>& channels) {
+        const auto input = make<DeviceSubgraph>(*engine, feed);
+        input->mapChannels(channels);
+        EXPECT_EQ(engine->audioGraph()->update(), AudioOk);
+        return input;
+    };
+    const auto first = connect({1, 0});
+    Ref<DeviceSubgraph> second;
+    const auto one = makeAudioBufferList(2, Frames), other = makeAudioBufferList(2, Frames);
+    const auto begin = Clock::now();
+    int64_t now = 0, pushed = 0;
+    int channels = 4;
+    double rate = 48000;
+    const auto push = [&] {
+        QByteArray samples;
+        for (int channel = 0; channel < channels; ++channel)
+            for (uint32_t f = 0; f < Frames; ++f) {
+                const auto sample = float(double(pushed + f) / scale);
+                samples.append(reinterpret_cast<const char*>(&sample), sizeof sample);
+            }
+        pushed += Frames;
+        feed->push(SampleBuffer::audio(AudioStreamDescription::planarFloat(rate, channels), Frames, samples,
+                                       MediaTime::zero()));
+    };
+    // Answers how many frames both are apart at the most.
+    const auto play = [&](double seconds, bool delivers = true) {
+        double apart = 0;
+        for (const double end = double(now) + seconds * 48000; double(now) < end; now += Frames) {
+            std::this_thread::sleep_until(begin + clockSpan(Seconds(double(now) / 48000)));
+            while (delivers && pushed <= now) push(); // also what was held up
+            AudioTimeStamp time;
+            time.sampleTime = double(now);
+            time.hostTime = hostTime();
+            const auto render = [&](const auto& input, const AudioBufferList& into) {
+                uint32_t flags = 0;
+                EXPECT_EQ(engine->audioGraph()->render(input->lastNode(), flags, time, 0, Frames, into), AudioOk);
+            };
+            render(first, *one);
+            if (second) render(second, *other);
+            for (uint32_t f = 0; second && f < Frames; ++f)
+                apart = std::max(apart, std::abs((*one)[0].samples()[f] - (*other)[1].samples()[f]) * scale);
+        }
+        return apart;
+    };
+    play(0.1, false);
+    for (int i = 0; i < 3; ++i) {
+        play(0.3);
+        play(0.15, false);
+    }
+    play(0.3);
+    EXPECT_GT((*one)[0].samples()[0], 0);
+    second = connect({2, 3});
+    play(0.1);
+    for (const int changed : {4, 2, 1, 16, 4}) {
+        channels = changed;
+        EXPECT_LT(play(0.1), inStep) << changed;
+        EXPECT_LT(play(0.15, false), inStep) << changed;
+        EXPECT_LT(play(0.3), inStep) << changed;
+        EXPECT_GT((*other)[0].samples()[0], 0) << changed;
+    }
+    EXPECT_FALSE(first->resetRequested() || second->resetRequested());
+    rate = 44100;
+    push();
+    EXPECT_TRUE(first->resetRequested() && second->resetRequested());
     for (const auto& input : {first, second}) input->removeFromMasterGraph();
 }

@@ -242,43 +242,50 @@ TEST(InputPlayout, PlaysStampedSoundAtItsTime) {
     EXPECT_NEAR(lateness().value_or(INFINITY), 0, 300);
 }
 
-TEST(PushedSource, TakesAnyFormat) {
+TEST(PushedSound, MayHaveAnyFormat) {
     const auto show = make<Show>();
     const auto engine = make<HYAudioGraph>(show->context());
-    const auto push = [&](const Ref<Source>& source, const AudioStreamDescription& format, const QByteArray& frame) {
-        source->provider->push(SampleBuffer::audio(format, 512, frame.repeated(512), MediaTime::zero()));
-    };
     const QByteArray four = QByteArray::fromHex("0000"
                                                 "0010"
                                                 "0020"
                                                 "0040"); // 0, 1/8, 1/4, 1/2
-    struct {
+    const auto integers = [](double rate, int channels) {
+        return AudioStreamDescription::interleaved(rate, channels, 16);
+    };
+    const struct {
         const char* name;
         AudioStreamDescription format;
         QByteArray frame;
-        QList<int> map;
+        QList<int> map; // none for a source that pushes its own sound
         float left;
-    } cases[] = {{"channels 3 and 4", AudioStreamDescription::interleaved(48000, 4, 16), four, {2, 3}, 0.25f},
-                 {"a channel that is not there", AudioStreamDescription::interleaved(48000, 4, 16), four, {9, -1}, 0},
-                 {"mono", AudioStreamDescription::interleaved(48000, 1, 16), four.right(2), {0, 1}, 0.5f},
-                 {"other rate", AudioStreamDescription::interleaved(96000, 2, 16), four.right(4), {0, 1}, 0.25f}};
-    std::map<QString, Ref<Source>> sources;
-    for (const auto& one : cases) sources[one.name] = show->addSource(one.name);
+    } cases[] = {{"channels 3 and 4", integers(48000, 4), four, {2, 3}, 0.25f},
+                 {"a channel that is not there", integers(48000, 4), four, {9, 0}, 0.5f},
+                 {"no channel", integers(48000, 4), four, {-1, 0}, 0},
+                 {"a card's only one", integers(48000, 1), four.right(2), {1, 0}, 0.5f},
+                 {"a card's other rate", integers(96000, 2), four.right(4), {0, 1}, 0.25f},
+                 {"mono", integers(48000, 1), four.right(2), {}, 0.5f},
+                 {"the first two", integers(48000, 3), four.right(6), {}, 0.125f},
+                 {"other rate", integers(96000, 2), four.right(4), {}, 0.25f}};
     for (const auto& [name, format, frame, map, left] : cases) {
-        const auto& source = sources[name];
-        const auto subgraph =
-            std::dynamic_pointer_cast<HYDeviceAudioSourceGenericSubgraph>(engine->sources().connect(source));
-        ASSERT_TRUE(subgraph);
-        subgraph->effectsSubgraph()->setDynamicsUnitActive(false);
-        EXPECT_EQ(subgraph->mapChannels({0, 1, 2}), 206);
-        subgraph->mapChannels(map);
+        const auto source = make<Source>(name, map.isEmpty() ? AudioInputKind::Pushed : AudioInputKind::Device);
+        const auto card = std::make_shared<Card>(name);
+        source->device = card;
+        show->addSource(source);
+        const auto input = std::dynamic_pointer_cast<HYAudioInputSubgraph>(engine->sources().connect(source));
+        ASSERT_TRUE(input);
+        input->effectsSubgraph()->setDynamicsUnitActive(false);
+        input->mapChannels(map);
         const auto ring = engine->ringBufferForMix(0);
         const int64_t begin = endOf(*ring);
-        for (int i = 0; i < 16; ++i) push(source, format, frame);
+        for (int i = 0; i < 16; ++i) {
+            const auto buffer = SampleBuffer::audio(format, 512, frame.repeated(512), MediaTime::zero());
+            card->push(buffer);
+            source->provider->push(buffer);
+        }
         float loudest = 0;
         for (const float sample : read(*ring, begin, uint32_t(endOf(*ring) - begin) + 9600))
             loudest = std::max(loudest, sample);
-        EXPECT_TRUE(subgraph->audioLevelsAtTapPosition(HYAudioSubgraph::EffectsTap));
+        EXPECT_TRUE(input->audioLevelsAtTapPosition(HYAudioSubgraph::EffectsTap));
         EXPECT_NEAR(loudest, left, left * 0.25) << name; // filters overshoot a little at an edge
         engine->sources().disconnect(source);
     }

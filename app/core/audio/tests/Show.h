@@ -46,7 +46,7 @@ public:
 };
 
 // Hands buffers on to whoever asked for them.
-class Provider : public virtual HYAudioDataProvider {
+template <typename Interface> class Pushing : public Interface {
 public:
     void addAudioDelegate(const Ref<HYAudioDataProviderDelegate>& delegate) override {
         std::lock_guard lock(mutex_);
@@ -66,8 +66,18 @@ private:
     std::mutex mutex_;
     std::vector<Weak<HYAudioDataProviderDelegate>> delegates_;
 };
+using Provider = Pushing<HYAudioDataProvider>;
 
-class Device : public AudioInputDevice {};
+// A capture card, or a feed from the network.
+class Card : public Pushing<AudioInputDevice> {
+public:
+    explicit Card(const QString& identifier) : identifier_(identifier) {}
+    QString deviceIdentifier() const override { return identifier_; }
+    QList<int> validateChannelMap(const QList<int>& map) const override { return map; }
+
+private:
+    const QString identifier_;
+};
 
 // A capture device with a sound device behind it.
 class Microphone : public AudioInputDevice {

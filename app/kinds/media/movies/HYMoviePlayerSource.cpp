@@ -6,7 +6,7 @@
 #include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/controls/images/ImageOperations.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
-#include "app/core/audio/inputs/HYAudioInputSubgraph.h"
+#include "app/core/audio/inputs/HYMovieSourceAudioSubgraph.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/sources/SourceKind.h"
 #include "app/kinds/media/movies/FilmStates.h"
@@ -294,7 +294,8 @@ void HYMoviePlayerSource::showTime(double fileTime) {
 }
 
 void HYMoviePlayerSource::pauseSound(bool paused) const {
-    if (const auto input = std::dynamic_pointer_cast<HYAudioInputSubgraph>(subgraph())) input->setIsPaused(paused);
+    if (const auto input = std::dynamic_pointer_cast<HYMovieSourceAudioSubgraph>(subgraph()))
+        input->setIsPaused(paused);
 }
 
 // ---- A disk that does not answer

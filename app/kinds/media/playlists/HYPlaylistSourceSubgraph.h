@@ -10,9 +10,6 @@ class PlaylistMixer;
 class HYPlaylistSourceSubgraph : public HYAudioInputSubgraph {
 public:
     HYPlaylistSourceSubgraph(HYAudioGraph& graph, const std::shared_ptr<PlaylistMixer>& mixer);
-
-    AudioStatus mapChannels(const QList<int>&) override { return AudioOk; }
-    QList<int> channelMap() const override { return {0, 1}; }
 };
 
 } // namespace vela
