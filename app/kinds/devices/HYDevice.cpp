@@ -194,6 +194,8 @@ void HYDevice::updateCaptureDeviceTallyState() {
 
 QList<int> HYDevice::validateChannelMap(const QList<int>& map) const {
     const int last = int(inputChannels().size()) - 1;
+    // Those who push their sound tell only with it how many channels they have. The engine looks there.
+    if (last < 0 || audioDeviceUid().isEmpty()) return map;
     QList<int> fitted;
     for (int channel : map) fitted.append(std::min(channel, last));
     return fitted;

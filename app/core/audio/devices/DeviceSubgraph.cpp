@@ -49,7 +49,7 @@ void DeviceSubgraph::providerDidOutputAudioSampleBuffer(HYAudioDataProvider&, co
     const AudioDeviceInfo device{.uid = deviceIdentifier_,
                                  .inputChannels = int(std::max(format.channelsPerFrame, usualChannels)),
                                  .sampleRate = format.sampleRate,
-                                 .maximumBufferFrames = 2048};
+                                 .maximumBufferFrames = 2048}; // usually; there is room for 17 such buffers
     Capture capture = *capture_.read();
     if (!capture) {
         capture = DeviceCapture::of(*engine, device);

@@ -32,7 +32,7 @@ private:
 
     const Weak<AudioInputDevice> device_;
     const QString deviceIdentifier_;
-    Published<Capture> capture_; // null within before there is any, and after the removal
+    Published<Capture> capture_; // holds null until there is sound, and once it is removed
     Published<QList<int>> map_{std::make_unique<QList<int>>(QList<int>{0, 1})};
     SoundSeam seam_; // the device may be heard already when this begins
 };

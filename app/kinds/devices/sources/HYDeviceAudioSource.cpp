@@ -111,7 +111,7 @@ Ref<HYDeviceAudioSourceEffectsSubgraph> HYDeviceAudioSource::effects() const {
 // A microphone with one channel is heard on both sides.
 QList<int> HYDeviceAudioSource::channelMap() const {
     const auto device = audioDevice();
-    return device && !device->inputChannels().isEmpty() ? device->validateChannelMap(chosenChannels) : chosenChannels();
+    return device ? device->validateChannelMap(chosenChannels) : chosenChannels();
 }
 
 void HYDeviceAudioSource::followAudioDevice() {
@@ -392,7 +392,7 @@ void HYDeviceAudioSource::updateWithAPIData(const QVariantMap& attributes) {
     const auto device = audioDevice();
     const QStringList names = device ? device->inputChannels() : QStringList();
     if (const auto map = channelMapFrom(attributes.value("channel-map"), names))
-        chosenChannels = names.isEmpty() ? *map : device->validateChannelMap(*map);
+        chosenChannels = device ? device->validateChannelMap(*map) : *map;
 }
 
 } // namespace vela

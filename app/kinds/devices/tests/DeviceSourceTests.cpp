@@ -410,6 +410,14 @@ TEST_F(DeviceSources, AMicrophoneKeepsItsChannelWhileItsDeviceLacksIt) {
     }
 }
 
+// How many channels a feed has is not known before its first sound.
+TEST_F(DeviceSources, AGuestKeepsTheChannelsOfAFeedThatReturns) {
+    const auto guest = restore<HYDeviceAudioSource>(
+        {{"audioDevice", QVariantMap{{"uniqueID", "feed"}}}, {"channelMap", QVariantList{2, 3}}}, "stored");
+    registry->addCaptureDevice(make<ProbeFeed>("feed"));
+    EXPECT_TRUE(eventually([&] { return inputOf(*guest) && inputOf(*guest)->channelMap() == QList<int>{2, 3}; }));
+}
+
 TEST_F(DeviceSources, RemoteControlSetsOnlyWhatIsThere) {
     plugMicrophone("cam-sound");
     const auto camera = plugCamera("cam");
