@@ -14,7 +14,7 @@ constexpr double bufferTime = 1000.0 * frames / 48000; // ms
 // A graph in which every input is heard in every mix.
 class Mixer {
 public:
-    Mixer(uint32_t inputs, uint32_t mixes, double inputRate, bool hasEffects) {
+    Mixer(uint32_t inputs, uint32_t mixes, double inputRate, float speed, bool hasEffects) {
         const auto matrix = graph_.addNode(AudioUnitKind::MatrixMixer);
         const auto unit = graph_.unit(matrix);
         unit->setBusCount(AudioScope::Input, inputs);
@@ -29,6 +29,7 @@ public:
         for (uint32_t i = 0; i < inputs; ++i) {
             auto last = graph_.addNode(AudioUnitKind::Varispeed);
             graph_.unit(last)->setFormat(AudioScope::Input, 0, AudioStreamDescription::planarFloat(inputRate, 2));
+            graph_.unit(last)->setParameter({AudioVarispeedRate}, speed);
             graph_.unit(last)->setInputCallback(0, [](auto&, auto&, auto, uint32_t count, const AudioBufferList& list) {
                 for (const auto& buffer : list)
                     for (uint32_t f = 0; f < count; ++f) buffer.samples()[f] = float(f % 100) * 0.005f;
@@ -118,17 +119,19 @@ int main() {
         const char* name;
         uint32_t inputs, mixes;
         double rate;
+        float speed;
         bool hasEffects;
         double limit; // share of one core; 0: only shown
-    } cases[] = {{"64 inputs into 16 mixes", 64, 16, 48000, false, 0.05},
-                 {"128 into 128", 128, 128, 48000, false, 0.35},
-                 {"64 into 16, resampled", 64, 16, 44100, false, 0.15},
-                 {"128 into 128, resampled", 128, 128, 44100, false, 0.6},
-                 {"128 into 128, resampled, with effects", 128, 128, 44100, true, 0}};
+    } cases[] = {{"64 inputs into 16 mixes", 64, 16, 48000, 1, false, 0.05},
+                 {"64 into 16, each with a clock of its own", 64, 16, 48000, 1.00005f, false, 0.08},
+                 {"128 into 128", 128, 128, 48000, 1, false, 0.35},
+                 {"64 into 16, resampled", 64, 16, 44100, 1, false, 0.15},
+                 {"128 into 128, resampled", 128, 128, 44100, 1, false, 0.6},
+                 {"128 into 128, resampled, with effects", 128, 128, 44100, 1, true, 0}};
     Ratios graphs;
     std::vector<std::unique_ptr<Mixer>> mixers;
     for (const auto& one : cases) {
-        mixers.push_back(std::make_unique<Mixer>(one.inputs, one.mixes, one.rate, one.hasEffects));
+        mixers.push_back(std::make_unique<Mixer>(one.inputs, one.mixes, one.rate, one.speed, one.hasEffects));
         graphs.add(one.name, [mixer = mixers.back().get()] { mixer->render(); });
     }
     graphs.run(300);

@@ -87,9 +87,12 @@ AudioStatus AudioUnit::setFormat(AudioScope scope, uint32_t bus, const AudioStre
     AudioRewiring rewiring(*wiring_->network);
     if (bus >= wiring_->buses(scope).size()) return AudioInvalidElement;
     auto &inputs = wiring_->inputBuses, &outputs = wiring_->outputBuses;
-    if (scope != AudioScope::Input) outputs[bus].format = format;
-    if (bus < inputs.size() && (scope != AudioScope::Output || !inputs[bus].isSet)) inputs[bus].format = format;
+    bool isNew = false;
+    const auto give = [&](Wiring::Bus& to) { isNew = std::exchange(to.format, format) != format || isNew; };
+    if (scope != AudioScope::Input) give(outputs[bus]);
+    if (bus < inputs.size() && (scope != AudioScope::Output || !inputs[bus].isSet)) give(inputs[bus]);
     if (scope != AudioScope::Output && bus < inputs.size()) inputs[bus].isSet = true;
+    if (!isNew) return AudioOk; // nobody is interrupted for that
     const AudioStatus status = remakeKernel();
     rewiring.publish();
     return status;

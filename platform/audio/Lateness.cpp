@@ -11,6 +11,7 @@ namespace {
 constexpr uint32_t Slice = 48000;
 constexpr double CatchingUp = 4 * 48000; // the time in which the speed alone would make up for what is too much
 constexpr double MostDeviation = 1e-3;   // of the speed
+constexpr double Slack = 48;             // off by less is no reason to change it, so that most sound passes as it is
 constexpr int64_t Leap = 960;            // more than this is left out at once
 constexpr uint32_t Soon = 10 * 48000, Calm = 60 * 48000;
 
@@ -30,7 +31,8 @@ uint32_t Lateness::follow(int64_t behind, uint32_t frames, uint32_t intended) {
     if (watched_ < Slice) return 0;
     const int64_t wanted = reserve(intended), tooFar = std::min(sum_ / reads_ - wanted, least_ - frames - wanted / 4);
     const uint32_t late = least_ - wanted > Leap ? uint32_t(least_ - wanted) : 0;
-    speed_ = 1 + std::clamp(late ? 0 : double(tooFar) / CatchingUp, -MostDeviation, MostDeviation);
+    const bool isInTime = std::abs(double(tooFar)) < (speed_ == 1 ? Slack : Slack / 10);
+    speed_ = 1 + std::clamp(late || isInTime ? 0 : double(tooFar) / CatchingUp, -MostDeviation, MostDeviation);
     calmFor_ = std::min(calmFor_, Calm) + watched_;
     if (calmFor_ > Calm) halvesMore_ = 0;
     forget();

@@ -24,7 +24,8 @@ TEST(Varispeed, KeepsTonesAndAddsNothing) {
     } cases[] = {{44100, 48000, 1000, 1},  {44100, 48000, 15000, 1},       {44100, 48000, 19500, 1},
                  {48000, 44100, 1000, 1},  {48000, 44100, 18000, 1},       {96000, 48000, 1000, 1},
                  {32000, 48000, 10000, 1}, {48000, 48000, 1000, 1.0001},   {48000, 48000, 15000, 0.9999},
-                 {11025, 48000, 4000, 1},  {44100, 48000, 1000, 1.000037}, {192000, 44100, 10000, 1}};
+                 {11025, 48000, 4000, 1},  {44100, 48000, 1000, 1.000037}, {192000, 44100, 10000, 1},
+                 {96000, 48000, 19500, 1}, {48000, 48000, 19500, 1.00005}, {48000, 48000, 7000, 1.0009}};
     for (auto [from, to, frequency, speed] : cases) {
         const auto unit = varispeed(from, to, tone(frequency, from));
         unit->setParameter({AudioVarispeedRate}, float(speed));
@@ -54,6 +55,46 @@ TEST(Varispeed, IsNotThereWhileRatesAreEqual) {
     const auto heard = listen(*unit, 4, 512, 1000);
     ASSERT_EQ(asked, std::vector<uint32_t>(4, 512));
     for (size_t i = 0; i < heard.size(); ++i) ASSERT_EQ(heard[i], numbered(1000 + double(i))) << i;
+}
+
+// A source that was led back into step passes as it is again.
+TEST(Varispeed, IsNotThereAnyMoreAfterACorrection) {
+    const auto unit = varispeed(48000, 48000, numbers());
+    double time = 0;
+    for (const float speed : {1.0002f, 0.9999f}) {
+        unit->setParameter({AudioVarispeedRate}, speed);
+        listen(*unit, 10, 512, time);
+        unit->setParameter({AudioVarispeedRate}, 1);
+        const auto heard = listen(*unit, 6, 512, time + 10 * 512);
+        for (size_t i = 1024; i < heard.size(); ++i)
+            ASSERT_EQ(heard[i], numbered(heard[i - 1] * 8192)) << speed << ", " << i; // frame n holds n + 1
+        time += 16 * 512;
+    }
+}
+
+TEST(Varispeed, EndsWithItsSoundAndRestsInSilence) {
+    for (const auto& [from, speed] : {std::pair(48000, 1.0001f), {44100, 1.0f}, {48000, 1.0f}}) {
+        int sounding = 3;
+        const auto unit = varispeed(from, 48000, [&](auto& flags, auto& time, auto bus, auto frames, auto& list) {
+            if (sounding-- > 0) return tone(1000, 48000)(flags, time, bus, frames, list);
+            AudioBufferListMakeBuffersSilent(list);
+            flags |= AudioOutputIsSilence;
+            return AudioStatus(AudioOk);
+        });
+        unit->setParameter({AudioVarispeedRate}, speed);
+        const auto buffers = makeAudioBufferList(2, 512);
+        int silent = 0;
+        for (int i = 0; i < 6; ++i) {
+            uint32_t flags = 0;
+            unit->render(flags, at(512 * i), 0, 512, *buffers);
+            const float* samples = (*buffers)[1].samples();
+            const bool isSilent = std::all_of(samples, samples + 512, [](float sample) { return sample == 0; });
+            EXPECT_EQ(bool(flags & AudioOutputIsSilence), isSilent) << from << ", " << i;
+            silent += isSilent;
+        }
+        EXPECT_GE(silent, 2) << from;
+        EXPECT_LE(silent, 3) << from;
+    }
 }
 
 TEST(Varispeed, ChangesSpeedWithoutAClick) {

@@ -26,19 +26,15 @@ AudioStatus ResampledInput::pull(const AudioRenderStep& unit, uint32_t bus, doub
         input.frames = std::min(wanted - done, maximumFrames_);
         input.time.sampleTime = inputTime_ + done;
         input.time.hostTime = render.time.hostTime + uint64_t(done / inputRate_ * 1e9);
-        for (uint32_t i = 0; i < channels; ++i) {
-            float* to = resampler_.input(i);
-            buffers_[i] = {1, input.frames * uint32_t(sizeof(float)), (to ? to : render.buffers[i].samples()) + done};
-        }
+        for (uint32_t i = 0; i < channels; ++i)
+            buffers_[i] = {1, input.frames * uint32_t(sizeof(float)), resampler_.input(i) + done};
         input.buffers = {channels, buffers_.data()};
         status = unit.pull(bus, input);
         isSilent = isSilent && input.flags & AudioOutputIsSilence;
     }
     inputTime_ += wanted;
     render.buffers.count = channels;
-    resampler_.finish(render.buffers);
-    // The filter still holds sound when silence begins.
-    render.flags = isSilent && resampler_.copies() ? uint32_t(AudioOutputIsSilence) : 0;
+    render.flags = resampler_.finish(render.buffers, isSilent) ? uint32_t(AudioOutputIsSilence) : 0;
     return status;
 }
 

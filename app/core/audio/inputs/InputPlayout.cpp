@@ -166,10 +166,11 @@ void InputPlayout::waitOrComplain(uint32_t frames) {
     } else if (played_ > 0) {
         reporter_->report(writer_, AudioOperation::NoInput, 0, {}, isPaused ? 3 : 1);
         if (isPaused) return;
-        fullest_ -= lateness_.reserve(safetyOffset_);
+        // Never less than the reserve, which one that begins haltingly has not had yet.
+        const uint32_t reserve = lateness_.reserve(safetyOffset_), beyond = fullest_ - std::min(fullest_, reserve);
         lateness_.ranDry();
         wait_ = lateness_.reserve(safetyOffset_);
-        fullest_ += wait_;
+        fullest_ = wait_ + beyond;
         hasWaited_ = true;
     }
 }

@@ -145,6 +145,19 @@ TEST(InputPlayout, IsAsLateAfterAStallAsBefore) {
     }
 }
 
+// As a camera does that sends its first buffer, and the next when it is ready.
+TEST(InputPlayout, GetsItsReserveAfterAHaltingStart) {
+    Playout input(2048);
+    input.store(512);
+    for (int i = 0; i < 20; ++i) input.render();
+    for (int i = 0; i < 10; ++i) {
+        input.store(512);
+        input.render();
+    }
+    EXPECT_GE(input.playout.buffer.storedFrames(), 1536u);
+    EXPECT_FALSE(input.flags & AudioOutputIsSilence);
+}
+
 // A producer that is held up each second, longer than its reserve lasts, and then delivers all at once.
 TEST(InputPlayout, KeepsMoreWhileTheMachineIsRough) {
     Playout input(1024);
@@ -195,6 +208,18 @@ TEST(InputPlayout, FollowsAProducerForLong) {
         EXPECT_EQ(gaps, 0) << drift;
         EXPECT_LT(most, 2048);
         EXPECT_LT(most - least, 48);
+    }
+}
+
+// A producer with the engine's own clock is not changed by a hair, however unevenly its thread wakes.
+TEST(InputPlayout, PassesWhatIsInTimeAsItIs) {
+    Playout input(2048);
+    for (int i = 0; i < 60 * 94; ++i) {
+        input.store(512, 100 - i * 37 % 60);
+        input.render();
+        float speed = 0;
+        input.unit->parameter({AudioVarispeedRate}, speed);
+        ASSERT_EQ(speed, 1) << i;
     }
 }
 
