@@ -40,11 +40,14 @@ double share(int sourceCount, uint32_t mixCount, double rate) {
     for (uint32_t i = 1; i < mixCount; ++i) engine->createMix();
     for (const auto& source : sources) engine->sources().connect(source);
     const auto buffer = noise(rate);
+    // One begins after the other: the first buffer takes longest, and would come late for all behind it in the loop.
+    size_t begun = 0;
     HYPreciseTimer producer(Frames / rate, [&](uint64_t) {
-        for (const auto& source : sources) source->provider->push(buffer);
+        begun = std::min(begun + 1, sources.size());
+        for (size_t i = 0; i < begun; ++i) sources[i]->provider->push(buffer);
     });
     producer.startTimer();
-    std::this_thread::sleep_for(std::chrono::seconds(1));
+    std::this_thread::sleep_for(std::chrono::seconds(2));
     const double before = engineTime(), start = hostSeconds();
     std::this_thread::sleep_for(std::chrono::seconds(4));
     const double result = (engineTime() - before) / (hostSeconds() - start);

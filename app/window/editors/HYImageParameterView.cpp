@@ -14,6 +14,7 @@
 #include "app/window/previews/HYRenderingEngineView.h"
 #include "app/window/previews/HYSourceMenuFactory.h"
 #include "platform/graphics/Image.h"
+#include "platform/graphics/QuickScaling.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/MainThread.h"
 #include "platform/threads/Queue.h"
@@ -81,7 +82,7 @@ private:
         const VideoFrameRef frame = source ? source->videoFrame() : nullptr;
         if (!frame || frame->videoSize().isEmpty() || order.size.isEmpty()) return nullptr;
         const QSize size = HYRenderingEngineView::viewport(frame->videoSize(), order.size).size();
-        const PixelBufferRef scaled = frame->videoFrame().pixels(size);
+        const PixelBufferRef scaled = quicklyScaled(frame->imageBuffer(), size);
         if (!scaled || !order.isMirrored) return scaled;
         return Image(scaled).transformed(QTransform(-1, 0, 0, 1, size.width(), 0)).pixels();
     }
