@@ -123,7 +123,7 @@ int main() {
         bool hasEffects;
         double limit; // share of one core; 0: only shown
     } cases[] = {{"64 inputs into 16 mixes", 64, 16, 48000, 1, false, 0.05},
-                 {"64 into 16, each with a clock of its own", 64, 16, 48000, 1.00005f, false, 0.08},
+                 {"64 into 16, each with a clock of its own", 64, 16, 48000, 1.00005f, false, 0.06},
                  {"128 into 128", 128, 128, 48000, 1, false, 0.35},
                  {"64 into 16, resampled", 64, 16, 44100, 1, false, 0.15},
                  {"128 into 128, resampled", 128, 128, 44100, 1, false, 0.6},
