@@ -11,6 +11,7 @@
 #include "libs/accounts/web/OAuth1.h"
 #include "libs/accounts/web/WebServices.h"
 #include "platform/data/Bundle.h"
+#include "platform/graphics/PictureFile.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/ui/Images.h"
 
@@ -92,7 +93,7 @@ void NMAccount::loadUserImage(const QString& address) {
     if (url.scheme() != u"https" && url.scheme() != u"http") return;
     sendRequest({.url = url, .sizeLimit = largestAnswer}, Queue::global(Queue::Quality::Utility),
                 [weak = weakOf(this), address](Result<HttpAnswer> answer) {
-                    const QImage picture = answer && answer->isSuccess() ? QImage::fromData(answer->body) : QImage();
+                    const QImage picture = answer && answer->isSuccess() ? strangersPicture(answer->body) : QImage();
                     if (picture.isNull()) return;
                     Queue::main().async([weak, address, picture] {
                         const auto self = weak.lock();

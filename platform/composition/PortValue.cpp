@@ -1,6 +1,7 @@
 #include "platform/composition/PortValue.h"
 
 #include "platform/data/Values.h"
+#include "platform/graphics/PictureFile.h"
 
 #include <QBuffer>
 #include <QLocale>
@@ -134,7 +135,7 @@ template <> std::optional<Image> portValue(const QVariant& value) {
     }
     QImage picture;
     if (value.typeId() == QMetaType::QImage) picture = value.value<QImage>();
-    if (value.typeId() == QMetaType::QByteArray) picture = QImage::fromData(value.toByteArray());
+    if (value.typeId() == QMetaType::QByteArray) picture = strangersPicture(value.toByteArray());
     return picture.isNull() ? std::nullopt : std::optional(Image(picture));
 }
 

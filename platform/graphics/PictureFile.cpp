@@ -1,9 +1,43 @@
 #include "platform/graphics/PictureFile.h"
 
+#include <QBuffer>
 #include <QImageReader>
+#include <QXmlStreamReader>
 #include <algorithm>
 
 namespace vela {
+
+static bool isDrawing(QByteArray picture) {
+    QBuffer buffer(&picture);
+    buffer.open(QIODevice::ReadOnly);
+    return QImageReader::imageFormat(&buffer).startsWith("svg");
+}
+
+// Whether the picture lies in the address itself, and is no drawing that may show others.
+static bool isWholePicture(QStringView address) {
+    const QStringView encoding = u"base64,";
+    const QStringView encoded = address.mid(address.lastIndexOf(encoding) + encoding.size());
+    return address.startsWith(u"data:image/") && !isDrawing(QByteArray::fromBase64(encoded.toLatin1()));
+}
+
+bool namesOtherFiles(const QByteArray& picture) {
+    if (!isDrawing(picture)) return false;
+    QXmlStreamReader reader(picture);
+    while (!reader.atEnd()) {
+        const auto token = reader.readNext();
+        if (token == QXmlStreamReader::ProcessingInstruction &&
+            reader.processingInstructionTarget() == u"xml-stylesheet")
+            return true;
+        if (token != QXmlStreamReader::StartElement || reader.name() != u"image") continue;
+        for (const auto& attribute : reader.attributes())
+            if (attribute.name() == u"href" && !isWholePicture(attribute.value().trimmed())) return true;
+    }
+    return reader.hasError();
+}
+
+QImage strangersPicture(const QByteArray& picture) {
+    return namesOtherFiles(picture) ? QImage() : QImage::fromData(picture);
+}
 
 QImage readPicture(QImageReader& reader, qint64 most) {
     const QSize whole = reader.size();

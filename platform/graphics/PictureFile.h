@@ -11,4 +11,11 @@ namespace vela {
 // comes smaller.
 QImage readPicture(QImageReader& reader, qint64 most = std::numeric_limits<qint64>::max());
 
+// Whether the picture is a drawing that names other files. Those are read from this computer when it is decoded, so a
+// stranger's drawing would put them on air.
+bool namesOtherFiles(const QByteArray& picture);
+
+// Decodes a picture that may be a stranger's. Null for one that can't be read or names other files.
+QImage strangersPicture(const QByteArray& picture);
+
 } // namespace vela

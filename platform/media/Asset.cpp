@@ -1,5 +1,6 @@
 #include "platform/media/Asset.h"
 
+#include "platform/graphics/PictureFile.h"
 #include "platform/media/Codecs.h"
 #include "platform/media/Libav.h"
 
@@ -221,7 +222,7 @@ int Asset::year() const {
 }
 
 QImage Asset::artwork() const {
-    return QImage::fromData(artwork_);
+    return strangersPicture(artwork_);
 }
 
 } // namespace vela

@@ -10,6 +10,7 @@
 #include "platform/composition/Port.h"
 #include "platform/data/Files.h"
 #include "platform/data/Values.h"
+#include "platform/graphics/PictureFile.h"
 
 #include <QImage>
 #include <QUuid>
@@ -32,7 +33,7 @@ Ref<RenderedSource> HYLayerProvidedSourceRepository::sourceForInput(const QStrin
     const QString key = QStringLiteral("%1.%2.%3").arg(templateIdentifier, inputKey).arg(qHash(picture));
     std::lock_guard lock(mutex_);
     if (sourcesByComposition_.contains(key)) return sourcesByComposition_[key];
-    const QImage image = QImage::fromData(picture);
+    const QImage image = strangersPicture(picture);
     const auto source = image.isNull() ? nullptr : HYImageVideoSource::withImage(nullptr, image, {});
     sourcesByComposition_.insert(key, source);
     if (!source) return nullptr;

@@ -3,9 +3,53 @@
 #include <QBuffer>
 #include <QImageReader>
 #include <QScopeGuard>
+#include <QTemporaryDir>
 #include <gtest/gtest.h>
 
 using namespace vela;
+
+TEST(PictureFile, AStrangersDrawingShowsNoOtherFiles) {
+    const QTemporaryDir folder;
+    const QString picture = folder.filePath("secret.png"), style = folder.filePath("secret.css");
+    QImage red(8, 8, QImage::Format_RGB32);
+    red.fill(Qt::red);
+    ASSERT_TRUE(red.save(picture));
+    QFile css(style);
+    ASSERT_TRUE(css.open(QIODevice::WriteOnly) && css.write("rect { fill: #ff0000 }") > 0);
+    css.close();
+    QFile file(picture);
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    const QByteArray bytes = file.readAll();
+
+    const auto drawing = [](const QByteArray& content, const QByteArray& before = {}) -> QByteArray {
+        return before +
+               "<svg xmlns='http://www.w3.org/2000/svg' xmlns:xlink='http://www.w3.org/1999/xlink' width='8' "
+               "height='8'>" +
+               content + "</svg>";
+    };
+    const auto showing = [&](const QByteArray& address) {
+        return drawing("<image width='8' height='8' xlink:href='" + address + "'/>");
+    };
+    const QByteArray byPath = showing(picture.toUtf8()), box = "<rect width='8' height='8'/>";
+    const struct {
+        const char* name;
+        QByteArray picture;
+        bool isShown;
+    } cases[] = {
+        {"another file", byPath, false},
+        {"a drawing of another file within it", showing("data:image/png;base64," + byPath.toBase64()), false},
+        {"a style in another file",
+         drawing(box, "<?xml version='1.0'?><?xml-stylesheet type=\"text/css\" href=\"" + style.toUtf8() + "\"?>"),
+         false},
+        {"a picture within it", showing("data:image/png;base64," + bytes.toBase64()), true},
+        {"red by itself", drawing("<rect width='8' height='8' fill='red'/>"), true},
+        {"no drawing", bytes, true},
+    };
+    for (const auto& [name, picture, isShown] : cases) {
+        EXPECT_EQ(QImage::fromData(picture).pixelColor(4, 4), QColor(Qt::red)) << name << ": what is at stake";
+        EXPECT_EQ(strangersPicture(picture).isNull(), !isShown) << name;
+    }
+}
 
 TEST(PictureFile, OneThatIsTooLargeComesSmaller) {
     const auto restore =

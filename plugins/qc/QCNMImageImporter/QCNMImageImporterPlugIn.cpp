@@ -8,7 +8,6 @@
 
 #include <QBuffer>
 #include <QImageReader>
-#include <QXmlStreamReader>
 
 namespace vela {
 
@@ -17,33 +16,13 @@ namespace {
 constexpr qint64 largestFile = 100'000'000;
 constexpr Seconds longestLoad{120};
 
-// Whether the picture lies in the address itself, and is no drawing that may show others.
-bool isWholePicture(QStringView address) {
-    const QStringView encoding = u"base64,";
-    QByteArray bytes = QByteArray::fromBase64(address.mid(address.lastIndexOf(encoding) + encoding.size()).toLatin1());
-    QBuffer buffer(&bytes);
-    buffer.open(QIODevice::ReadOnly);
-    return address.startsWith(u"data:image/") && !QImageReader::imageFormat(&buffer).startsWith("svg");
-}
-
-// A drawing may show pictures that lie beside it, which a stranger's would put on air. Those within it are harmless.
-bool mayNameFiles(const QByteArray& drawing) {
-    QXmlStreamReader reader(drawing);
-    while (!reader.atEnd()) {
-        if (reader.readNext() != QXmlStreamReader::StartElement || reader.name() != u"image") continue;
-        for (const auto& attribute : reader.attributes())
-            if (attribute.name() == u"href" && !isWholePicture(attribute.value().trimmed())) return true;
-    }
-    return reader.hasError();
-}
-
 Result<Image> decoded(const Result<QByteArray>& bytes, bool isFromWeb) {
     QString cause = bytes.error().localizedDescription();
     if (bytes) {
         QBuffer buffer(const_cast<QByteArray*>(&*bytes));
         QImageReader reader(&buffer);
         reader.setAutoTransform(true); // upright, as the camera noted it
-        const bool isRefused = isFromWeb && reader.format().startsWith("svg") && mayNameFiles(*bytes);
+        const bool isRefused = isFromWeb && namesOtherFiles(*bytes);
         const QImage picture = isRefused ? QImage() : readPicture(reader);
         if (!picture.isNull()) return Image(picture);
         cause = isRefused ? QStringLiteral("The drawing names other files.") : reader.errorString();

@@ -6,6 +6,7 @@
 #include "platform/data/Folders.h"
 #include "platform/data/Json.h"
 #include "platform/data/Values.h"
+#include "platform/graphics/PictureFile.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
 
@@ -124,7 +125,7 @@ void NMRemoteResourcesController::thumbnailImage(const Ref<Package>& package, Th
     }
     sendRequest({.url = url}, Queue::global(), [self = refOf(this), url, answer](const Result<HttpAnswer>& loaded) {
         if (!loaded) return answer({}, loaded.error());
-        const QImage image = QImage::fromData(loaded->body);
+        const QImage image = strangersPicture(loaded->body);
         if (image.isNull()) return answer({}, Error::describing(CocoaErrorDomain, 259, "The picture can't be read."));
         {
             std::lock_guard lock(self->mutex_);

@@ -7,6 +7,7 @@
 #include "platform/data/Bundle.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/data/Values.h"
+#include "platform/graphics/PictureFile.h"
 
 namespace vela {
 
@@ -31,7 +32,7 @@ void HYProtocolCompositionTemplate::commonInit() {
     protocolVersion = doubleValue(rootValueForKey(HYProtocolVersion)).value_or(1.0);
     descriptionText = text(QStringLiteral("description")).value_or(QString());
     tagline = text(HYProtocolPropertyTagline).value_or(descriptionText());
-    previewImage = QImage::fromData(dataValue(rootValueForKey(HYProtocolPropertyPreviewImage)).value_or(QByteArray()));
+    previewImage = strangersPicture(dataValue(rootValueForKey(HYProtocolPropertyPreviewImage)).value_or(QByteArray()));
     sortKey = text(HYProtocolPropertySortKey).value_or(QStringLiteral("ZZZZZZZZZZZ"));
     isCategoryHeadline = false;
     sortOrderWithinCategory = int(integerValue(rootValueForKey(HYProtocolPropertyCategorieSortOrder)).value_or(99999));

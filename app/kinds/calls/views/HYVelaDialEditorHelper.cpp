@@ -9,6 +9,7 @@
 #include "app/kinds/calls/CallPageSkin.h"
 #include "app/kinds/calls/CallServiceLogin.h"
 #include "platform/data/UserDefaults.h"
+#include "platform/graphics/PictureFile.h"
 #include "platform/ui/FilePanels.h"
 
 #include <QPainter>
@@ -32,7 +33,7 @@ private:
         painter.setBrush(skin_->valueForKey("backgroundColor").value<QColor>());
         painter.drawRoundedRect(QRectF(rect()).adjusted(0.5, 0.5, -0.5, -0.5), 5, 5);
 
-        const QImage logo = QImage::fromData(skin_->valueForKey("logo").toByteArray(), "PNG");
+        const QImage logo = strangersPicture(skin_->valueForKey("logo").toByteArray());
         const QSize logoSize =
             logo.size().scaled(logo.size().boundedTo({width() / 3, headHeight}), Qt::KeepAspectRatio);
         const int logoRoom = logo.isNull() ? 0 : logoSize.width() + gap;
