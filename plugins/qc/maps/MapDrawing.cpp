@@ -2,12 +2,14 @@
 
 #include "platform/data/UserDefaults.h"
 #include "platform/graphics/Canvas.h"
+#include "platform/graphics/PictureFile.h"
 #include "platform/net/HttpClient.h"
 #include "plugins/qc/maps/Coastlines.h"
 #include "plugins/qc/maps/Places.h"
 
 #include <algorithm>
 #include <cmath>
+#include <future>
 
 namespace vela {
 
@@ -94,6 +96,17 @@ Image drawShores(const MapRequest& request) {
     return Image(canvas.finish());
 }
 
+// Waits for the answer, but only for a moment once nobody wants the map any more: the server may hang.
+Result<HttpAnswer> loadTile(const QString& address, const std::function<bool()>& isWanted) {
+    auto answer = std::make_shared<std::promise<Result<HttpAnswer>>>();
+    auto coming = answer->get_future();
+    const HttpTask task = sendRequest({.url = QUrl(address), .timeout = Seconds(15), .sizeLimit = 5'000'000},
+                                      Queue::global(), [answer](const auto& result) { answer->set_value(result); });
+    while (coming.wait_for(std::chrono::milliseconds(500)) != std::future_status::ready)
+        if (!isWanted()) task.cancel();
+    return coming.get();
+}
+
 Result<Image> drawTiles(const MapRequest& request, const QString& address, const std::function<bool()>& isWanted) {
     constexpr int tileSide = 256, furthestZoom = 19;
     const double pointsPerPixel = request.area.width() / request.size.width();
@@ -109,9 +122,9 @@ Result<Image> drawTiles(const MapRequest& request, const QString& address, const
             QString tile = address;
             tile.replace("{z}", QString::number(zoom)).replace("{y}", QString::number(y));
             tile.replace("{x}", QString::number((x % count + count) % count));
-            const auto answer = sendRequestAndWait({.url = QUrl(tile), .timeout = Seconds(15), .sizeLimit = 5'000'000});
+            const auto answer = loadTile(tile, isWanted);
             if (!answer) return answer.error();
-            const QImage picture = QImage::fromData(answer->body);
+            const QImage picture = strangersPicture(answer->body);
             if (picture.isNull()) return Error(UrlErrorDomain, UrlErrorBadServerResponse);
             canvas.drawImage(Image(picture), QRectF((QPointF(x, y) * side - request.area.topLeft()) * scale,
                                                     QSizeF(side, side) * scale));

@@ -358,6 +358,20 @@ TEST(PlugIns, MapsThatChangeFasterThanTheyAreDrawnAreDrawnOneByOne) {
     UserDefaults::standard().remove("NMMapTileURL");
 }
 
+TEST(PlugIns, AMapDoesNotWaitForATileOfTheOneBefore) {
+    std::atomic<bool> isFirst = true;
+    testing::LocalServer server([&](const auto&, auto& client) {
+        if (isFirst.exchange(false)) return client.waitForEnd();
+        client.answer(200, jpeg(Qt::red, 256));
+    });
+    UserDefaults::standard().setValue("NMMapTileURL", server.url("/{z}/{x}/{y}"));
+    Stage stage("QCNMMapImage", {"inputLongitudeSpan"}, {"outputImage", "outputDoneSignal"});
+    EXPECT_TRUE(stage.renderUntil([&] { return !isFirst; }));
+    stage.set("inputLongitudeSpan", 0.4);
+    EXPECT_TRUE(stage.renderUntil([&] { return stage.get("outputDoneSignal").toBool(); }));
+    UserDefaults::standard().remove("NMMapTileURL");
+}
+
 TEST(PlugIns, APlaceIsFoundByTheBeginningOfItsName) {
     struct {
         const char *text, *name;
