@@ -12,12 +12,15 @@
 #include "app/core/sources/HYSource.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "platform/composition/OutsideCalls.h"
+#include "platform/composition/StoredPictures.h"
 #include "platform/threads/Guard.h"
 #include "platform/threads/HostClock.h"
 
 #include <QScopeGuard>
 
 namespace vela {
+
+using namespace std::chrono_literals;
 
 // What is gathered on the way up through the layers.
 struct ProgramComposer::Frame {
@@ -41,6 +44,19 @@ bool readsPictureBelow(const HYVideoLayer& layer) {
 
 bool showsPictureBelow(const HYVideoLayer& layer) {
     return readsPictureBelow(layer) && outputFlag(layer, HYProtocolOutputUseCompositedLayersImage).value_or(true);
+}
+
+std::future<std::vector<PixelBufferRef>> decodeElsewhere(const QList<QByteArray>& files) {
+    if (files.isEmpty()) return {};
+    const auto pictures = std::make_shared<std::promise<std::vector<PixelBufferRef>>>();
+    auto coming = pictures->get_future();
+    static const Queue decoding(QStringLiteral("Pictures of layers"), Queue::Serial, Queue::Quality::UserInitiated);
+    decoding.async([files, pictures] {
+        std::vector<PixelBufferRef> decoded;
+        for (const QByteArray& file : files) decoded.push_back(decodedPicture(file));
+        pictures->set_value(std::move(decoded));
+    });
+    return coming;
 }
 
 void feedSharedValues(HYVideoLayer& layer, const QHash<QString, QVariant>& sharedValues) {
@@ -106,7 +122,8 @@ void ProgramComposer::followStack(Show& show) {
     if (std::exchange(previewedLayer_, layer.get()) != layer.get() || hasChanged)
         previewedIndex_ = int(arrangement_->layers.indexOf(layer));
 
-    for (const Layer& added : show.layers->takeLayersToWarmUp()) coldLayers_.push_back(added);
+    for (const Layer& added : show.layers->takeLayersToWarmUp())
+        coldLayers_.push_back({added, decodeElsewhere(storedPictures(added->composition()))});
 
     if (!hasChanged || !show.sourceRepository) return;
     QList<Ref<RenderedSource>> inUse;
@@ -128,10 +145,12 @@ void ProgramComposer::markObscuredLayers(bool hasStackChanged) {
 void ProgramComposer::warmUpLayers(const Frame& frame) {
     constexpr uint64_t budget = 2'000'000; // nanoseconds
     for (int index : arrangement_->onAir) warmUp(*arrangement_->layers[index], frame);
-    for (const uint64_t begin = hostTime(); !coldLayers_.empty() && hostTime() - begin < budget;) {
-        const Layer layer = coldLayers_.front().lock();
-        coldLayers_.pop_front();
-        if (layer) warmUp(*layer, frame);
+    const uint64_t begin = hostTime();
+    for (auto next = coldLayers_.begin(); next != coldLayers_.end() && hostTime() - begin < budget;) {
+        const auto cold = next++;
+        if (cold->pictures.valid() && cold->pictures.wait_for(0s) != std::future_status::ready) continue;
+        if (const Layer layer = cold->layer.lock()) warmUp(*layer, frame);
+        coldLayers_.erase(cold);
     }
 }
 

@@ -4,7 +4,8 @@
 #include "app/core/layers/LayerStack.h"
 #include "platform/graphics/Image.h"
 
-#include <deque>
+#include <future>
+#include <list>
 
 namespace vela {
 
@@ -51,7 +52,12 @@ private:
     const HYVideoLayer* previewedLayer_ = nullptr; // only compared
     int previewedIndex_ = -1;
     Weak<HYVideoLayer> keeperOfPictureBelow_;
-    std::deque<Weak<HYVideoLayer>> coldLayers_;
+    // Needs its first render, before which the pictures that its composition brings along are decoded elsewhere.
+    struct ColdLayer {
+        Weak<HYVideoLayer> layer;
+        std::future<std::vector<PixelBufferRef>> pictures; // invalid if there are none
+    };
+    std::list<ColdLayer> coldLayers_;
     TallyReport tally_;
     ShowRequest startRequest_, stopRequest_;
 };

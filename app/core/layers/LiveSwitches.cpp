@@ -5,6 +5,7 @@
 #include "app/core/rendering/compositions/HYFilter.h"
 #include "app/core/sources/HYSource.h"
 #include "app/core/sources/base/AwaitedSource.h"
+#include "platform/composition/StoredPictures.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/ThreadChecks.h"
 
@@ -43,6 +44,12 @@ QSet<const RenderedSource*> unchangedSources(const HYVideoLayer& layer) {
         if (source == live->sourceForInputKey(key) && layer.shouldActivateSourceForInputKey(key))
             unchanged.insert(source.get());
     return unchanged;
+}
+
+// Whether the program needn't wait for pictures that its composition brings along: it decodes them, away from its
+// frames, before it renders the layer for the first time.
+bool hasItsPictures(const HYVideoLayer& layer) {
+    return layer.isCompositionInitialized || !layer.requestedSetting() || storedPictures(layer.composition()).isEmpty();
 }
 
 } // namespace
@@ -94,7 +101,8 @@ void LiveSwitches::add(const Ref<HYVideoLayer>& layer) {
 
 bool LiveSwitches::isReady(const Cut& cut) {
     return std::ranges::all_of(cut.members, [](const Member& member) {
-        return std::all_of(member.sources.rbegin(), member.sources.rend(), std::mem_fn(&AwaitedSource::isReady));
+        return hasItsPictures(*member.layer) &&
+               std::all_of(member.sources.rbegin(), member.sources.rend(), std::mem_fn(&AwaitedSource::isReady));
     });
 }
 

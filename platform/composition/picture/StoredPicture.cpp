@@ -1,45 +1,77 @@
+#include "platform/composition/PatchDescription.h"
 #include "platform/composition/PatchRegistry.h"
+#include "platform/composition/StoredPictures.h"
+#include "platform/graphics/PictureFile.h"
 
-#include <QImage>
-#include <mutex>
+#include <QScopeGuard>
+#include <condition_variable>
+#include <list>
 
 namespace vela {
-namespace {
 
-// All copies of a patch are given the same bytes. The first decodes them, and the others share its picture.
-PixelBufferRef decodedOnce(const QByteArray& file) {
+static const QString className = QStringLiteral("StoredPicture"), dataKey = QStringLiteral("data");
+
+static void gather(QList<QByteArray>& files, const PatchDescription& patch) {
+    for (const auto& node : patch.nodes)
+        if (node) gather(files, *node);
+    const QVariant data = patch.settings.value(dataKey, patch.inputValues.value(dataKey));
+    if (patch.className == className && data.typeId() == QMetaType::QByteArray) files.append(data.toByteArray());
+}
+
+QList<QByteArray> storedPictures(const CompositionRef& composition) {
+    QList<QByteArray> files;
+    if (composition) gather(files, *composition->rootPatch());
+    return files;
+}
+
+PixelBufferRef decodedPicture(const QByteArray& file) {
     struct Decoded {
         QByteArray file; // held, so that no other file gets its address
-        std::weak_ptr<const PixelBuffer> picture;
+        bool isUnderWay = true;
+        std::weak_ptr<const PixelBuffer> picture = {};
     };
-    static std::mutex mutex;
-    static std::vector<Decoded> all;
+    static auto& mutex = *new std::mutex;
+    static auto& change = *new std::condition_variable;
+    static auto& all = *new std::list<Decoded>;
     std::unique_lock lock(mutex);
-    std::erase_if(all, [](const Decoded& each) { return each.picture.expired(); });
-    for (const Decoded& each : all)
-        if (each.file.constData() == file.constData())
-            if (auto picture = each.picture.lock()) return picture;
+    for (;;) {
+        std::erase_if(all, [](const Decoded& each) { return !each.isUnderWay && each.picture.expired(); });
+        const auto isSame = [&](const Decoded& each) { return each.file.constData() == file.constData(); };
+        const auto known = std::ranges::find_if(all, isSame);
+        if (known == all.end()) break;
+        if (known->isUnderWay)
+            change.wait(lock);
+        else if (auto picture = known->picture.lock())
+            return picture;
+    }
+    Decoded& decoded = all.emplace_back(file);
     lock.unlock();
-    const PixelBufferRef picture = PixelBuffer::fromImage(QImage::fromData(file));
-    lock.lock();
-    if (picture) all.push_back({file, picture});
+    const auto finish = qScopeGuard([&] { // also without memory
+        lock.lock();
+        decoded.isUnderWay = false;
+        change.notify_all();
+    });
+    const PixelBufferRef picture = PixelBuffer::fromImage(strangersPicture(file));
+    decoded.picture = picture; // looked at only when it is no longer under way
     return picture;
 }
+
+namespace {
 
 class StoredPicture : public Patch {
 public:
     Output<Image> image{this, "image"};
 
-    QStringList plugInKeys() const override { return {QStringLiteral("data")}; }
+    QStringList plugInKeys() const override { return {dataKey}; }
     void setSerializedValue(const QVariant& value, const QString&) override {
-        image = value.typeId() == QMetaType::QByteArray ? Image(decodedOnce(value.toByteArray()))
+        image = value.typeId() == QMetaType::QByteArray ? Image(decodedPicture(value.toByteArray()))
                                                         : portValue<Image>(value).value_or(Image());
     }
     bool execute(const Execution&) override { return true; }
 };
 
 const bool registered =
-    PatchRegistry::add<StoredPicture>({"StoredPicture", "Picture",
+    PatchRegistry::add<StoredPicture>({className, "Picture",
                                        "A picture that the composition brings along. \"data\" holds the bytes of an "
                                        "image file; {\"file\": \"logo.png\"} takes "
                                        "them from a file beside the JSON.",

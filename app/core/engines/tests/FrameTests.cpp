@@ -3,6 +3,7 @@
 #include "app/core/show/HYShowController.h"
 #include "platform/testing/Testing.h"
 
+#include <QBuffer>
 #include <gtest/gtest.h>
 
 using namespace vela;
@@ -43,6 +44,23 @@ TEST_F(Frame, LiveLayersLieOverEachOtherAndWarmUpsStayUnseen) {
     upper->shutdownForced(true);
     EXPECT_EQ(colorOf(frame()), QColor(Qt::red));
     EXPECT_FALSE(lower->isObscured());
+}
+
+TEST_F(Frame, ALargePictureInACompositionHoldsUpNoFrame) {
+    QByteArray photo;
+    QBuffer buffer(&photo);
+    buffer.open(QIODevice::WriteOnly);
+    ASSERT_TRUE(QImage(4000, 3000, QImage::Format_RGB32).save(&buffer, "JPEG"));
+    addLiveLayer({}, "#0000ff");
+    const auto layer = show->layers->insertLayerTemplate(layerTemplate({}, "#ff0000", photo), 0);
+    layer->changeLiveSetting(layer->editSetting());
+    int framesBefore = 0; // none if the program decodes it
+    EXPECT_TRUE(spinUntil([&] {
+        if (colorOf(frame()) == QColor(Qt::red)) return true;
+        ++framesBefore;
+        return false;
+    }));
+    EXPECT_GT(framesBefore, 0);
 }
 
 TEST_F(Frame, ThePictureBelowReachesOnlyThoseWhoAsk) {

@@ -37,18 +37,22 @@ public:
         show->sourceRepository->cleanup();
     }
 
-    // Has these ports, and fills the picture with the colour, if there is one.
-    Ref<HYLayerTemplate> layerTemplate(const QList<PassedPort>& ports, const QString& color = {}) {
+    // Has these ports, fills the picture with the colour, if there is one, and brings the file of a picture along.
+    Ref<HYLayerTemplate> layerTemplate(const QList<PassedPort>& ports, const QString& color = {},
+                                       const QByteArray& picture = {}) {
         const QString name = QStringLiteral("test.%1").arg(++templates_);
         QVariantMap root = compositionDictionary(
             ports,
             {{"name", name}, {HYProtocolPropertyLayerIdentifier, name}, {"protocols", QVariantList{HYProtocolLayer}}});
         if (!color.isEmpty()) {
+            const QVariantMap stored{
+                {"class", "StoredPicture"}, {"key", "picture"}, {"state", QVariantMap{{"data", picture}}}};
             QVariantMap patch = root["rootPatch"].toMap(), state = patch["state"].toMap();
             const QVariantMap values{{"color", color}, {"width", 4000}, {"height", 4000}};
             const QVariantMap fill{
                 {"class", "Rectangle"}, {"key", "fill"}, {"state", QVariantMap{{"customInputPortStates", values}}}};
             state["nodes"] = state["nodes"].toList() << fill;
+            if (!picture.isEmpty()) state["nodes"] = state["nodes"].toList() << stored;
             patch["state"] = state;
             root["rootPatch"] = patch;
         }

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "platform/composition/Composition.h"
+#include "platform/frames/PixelBuffer.h"
+
+namespace vela {
+
+// The files of the pictures that a composition brings along. None for null.
+QList<QByteArray> storedPictures(const CompositionRef& composition);
+
+// Decodes one of them, which may take far longer than a frame. While somebody holds the picture, or decodes it, whoever
+// asks for the same bytes gets that one. Null for what can't be read.
+PixelBufferRef decodedPicture(const QByteArray& file);
+
+} // namespace vela
