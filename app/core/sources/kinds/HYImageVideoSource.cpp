@@ -8,7 +8,10 @@
 #include "app/core/sources/kinds/ImageFile.h"
 #include "app/core/sources/kinds/PictureWork.h"
 #include "platform/data/Files.h"
+#include "platform/graphics/PictureFile.h"
 #include "platform/ui/Images.h"
+
+#include <QCryptographicHash>
 
 namespace vela {
 
@@ -33,6 +36,28 @@ VideoFrameRef frameOf(const ImageFile& file) {
     return std::make_shared<ReducedPhotoFrame>(PixelBuffer::fromImage(file.picture), file.size);
 }
 
+// What a drawing reaches beyond its show that names other files. It is known by its name and content. Of other pictures
+// the target is empty.
+Reach reachOf(const QByteArray& picture, const QString& name) {
+    const QString purpose = QStringLiteral("Show other files in a drawing");
+    if (!namesOtherFiles(picture)) return {purpose, {}};
+    const QByteArray digest = QCryptographicHash::hash(picture, QCryptographicHash::Sha256).toHex().left(16);
+    return {purpose, QStringLiteral("\"%1\" (%2)").arg(name, QString::fromLatin1(digest))};
+}
+
+// Where a file comes from. It belongs to the thread that reads it, which keeps no show alive.
+struct Origin {
+    QString name;
+    bool wasChosenHere;
+    Weak<Show> show;
+
+    bool holdsBack(const Reach& reach) const {
+        if (wasChosenHere || reach.target.isEmpty()) return false;
+        reach.wasRead(show.lock());
+        return reach.isHeldBack(show.lock());
+    }
+};
+
 constexpr int iconSide = 512; // pixels; lists draw it again and again
 
 } // namespace
@@ -43,17 +68,24 @@ struct HYImageVideoSource::Content {
 
     ImageFile file;
     VideoFrameRef frame = frameOf(file);
+    Reach reach;
+    bool isHeldBack = false; // then there is no picture
 };
 
 // What is known of the file that the source shows. Another file gets another one, and what was under way for this one
 // comes to nothing.
 struct HYImageVideoSource::Loads {
     // From any thread; nothing for the bytes that were read last. A file that has only moved is not decoded again.
-    std::optional<Content> read(const QString& path, QSize program) {
+    std::optional<Content> read(const QString& path, QSize program, const Origin& origin) {
         const QByteArray bytes = readFile(path, qint64(1) << 30).valueOr({});
-        const size_t found = qHash(bytes);
+        const Reach reach = reachOf(bytes, origin.name);
+        const bool isHeldBack = origin.holdsBack(reach);
+        const size_t found = qHash(bytes, isHeldBack);
         if (digest.exchange(found) == found) return std::nullopt;
-        return Content(ImageFile::decode(bytes, program));
+        Content content(isHeldBack ? ImageFile() : ImageFile::decode(bytes, program));
+        content.reach = reach;
+        content.isHeldBack = isHeldBack;
+        return content;
     }
 
     std::atomic<size_t> digest = 0;
@@ -90,12 +122,23 @@ void HYImageVideoSource::setup() {
     HYFileReferenceSource::setup();
     nameFallback = QStringLiteral("Image Source");
     filtersObservation_ = filters.observe(this, [this](const Change&) { handOnCurrentFrame(true); });
+    reachObservation_ = Reach::observe(this, [this](const QList<Reach>&) {
+        if (isMissing()) loadImageFromFileReference();
+    });
 }
 
 Result<void> HYImageVideoSource::setupWithProperties(const QVariantMap& properties) {
     if (auto done = HYFileReferenceSource::setupWithProperties(properties); !done) return done;
     if (!fileReference()) return restoreError(QStringLiteral("The image source names no file."));
     return {};
+}
+
+QVariantMap HYImageVideoSource::dictionaryRepresentation() const {
+    std::unique_lock lock(mutex_);
+    const Reach reach = reach_;
+    lock.unlock();
+    reach.wasStored(show());
+    return HYFileReferenceSource::dictionaryRepresentation();
 }
 
 // ---- The image
@@ -126,6 +169,7 @@ bool HYImageVideoSource::loadImageFromFileReference() {
     const auto look = [path] { return ImageFile::sizeOf(path); };
     const QSize size = isFar ? QSize(0, 0) : lookAtFile(path, briefPatience, look).value_or(QSize(0, 0));
     const QSize program = programSize();
+    const Origin origin{file->filename(), file->wasChosenHere, show()};
     const bool comesLater = isFar || ImageFile::isPhoto(size), isFirst = isMissing();
 
     std::unique_lock lock(mutex_);
@@ -133,15 +177,15 @@ bool HYImageVideoSource::loadImageFromFileReference() {
     const uint64_t load = ++loads->last;
     if (!comesLater) {
         lock.unlock();
-        const auto read = [loads, path, program] { return loads->read(path, program); };
+        const auto read = [loads, path, program, origin] { return loads->read(path, program, origin); };
         const auto content = lookAtFile(path, briefPatience, read).value_or(std::nullopt);
         return !content || take(*content, load);
     }
     ++loads->underWay;
     if (isFirst) size_ = size;
-    loads->work = PictureWork::begin(path, [weak = weakOf(this), path, program, loads, load] {
+    loads->work = PictureWork::begin(path, [weak = weakOf(this), path, program, origin, loads, load] {
         if (weak.expired()) return;
-        const auto content = loads->read(path, program);
+        const auto content = loads->read(path, program, origin);
         Queue::main().async([=] {
             const auto self = weak.lock();
             if (!self || self->isCleanedUp()) return;
@@ -159,8 +203,10 @@ bool HYImageVideoSource::loadImageFromFileReference() {
 
 bool HYImageVideoSource::take(const Content& content, uint64_t load) {
     const bool isBroken = content.file.picture.isNull();
-    troubles->tell("picture",
-                   {.text = isBroken ? "It can't be read as a picture." : "", .weight = Trouble::Weight::Error});
+    troubles->tell("picture", {.text = content.isHeldBack ? "It shows other files, which you have not allowed."
+                                       : isBroken         ? "It can't be read as a picture."
+                                                          : "",
+                               .weight = Trouble::Weight::Error});
     if (isBroken) return false;
     {
         std::lock_guard lock(mutex_);
@@ -189,6 +235,7 @@ void HYImageVideoSource::setContent(const Content& content) {
         stillFrame_.swap(frame);
         size_ = content.file.size;
         room_ = content.file.room;
+        reach_ = content.reach;
         animationBytes_ = content.file.animation;
         restartAnimation();
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/core/show/Reach.h"
 #include "app/core/sources/kinds/HYFileReferenceSource.h"
 
 #include <QImage>
@@ -43,6 +44,7 @@ public:
     void fileReferenceDidChange() override;
     // Fails without a file.
     Result<void> setupWithProperties(const QVariantMap& properties) override;
+    QVariantMap dictionaryRepresentation() const override;
 
     bool shouldUseFrameScheduler() const override { return false; }
     bool bringFirstPicture() override;
@@ -67,7 +69,7 @@ private:
     void handOnCurrentFrame(bool evenIfSame);
 
     Property<QImage> image_{this, "image"};
-    Token urlObservation_, statusObservation_, filtersObservation_;
+    Token urlObservation_, statusObservation_, filtersObservation_, reachObservation_;
 
     std::recursive_mutex handOnMutex_; // keeps frames in their order; taken before the other
     mutable std::mutex mutex_;         // for the rest
@@ -75,6 +77,7 @@ private:
     QSize size_ = {0, 0};              // as which the image is shown, or will be
     std::shared_ptr<const void> room_; // that it takes
     VideoFrameRef stillFrame_, handedOn_;
+    Reach reach_; // of a drawing that names other files
     QByteArray animationBytes_;
     std::shared_ptr<ImageAnimation> animation_;
     bool isPlaying_ = false;

@@ -1,6 +1,7 @@
 #include "app/core/sources/kinds/ImageFile.h"
 
 #include "platform/data/FileTypes.h"
+#include "platform/data/Files.h"
 #include "platform/graphics/PictureFile.h"
 #include "platform/threads/ThreadChecks.h"
 
@@ -42,6 +43,8 @@ static QSize uprightSize(const QImageReader& reader) {
 QSize ImageFile::sizeOf(const QString& path) {
     QImageReader reader(path);
     reader.setDecideFormatFromContent(true);
+    // A drawing is read whole for its size, with all the files that it names.
+    if (reader.format().startsWith("svg") && namesOtherFiles(readFile(path).valueOr({}))) return {0, 0};
     return uprightSize(reader);
 }
 

@@ -164,6 +164,32 @@ TEST_F(Kinds, ADrawingWithoutASizeIsAsSharpAsTheProgram) {
     }
 }
 
+TEST_F(Kinds, ADrawingFromAStoredShowShowsOtherFilesOnceTheUserAllowsIt) {
+    const QByteArray other = writePicture("other.png", Qt::red).toLocalFile().toUtf8();
+    const auto sourceOf = [&](const QByteArray& name, bool isFromShow) {
+        const QUrl drawing = write(name, "<svg xmlns='http://www.w3.org/2000/svg' width='8' height='4' xmlns:xlink="
+                                         "'http://www.w3.org/1999/xlink'><image width='8' height='4' xlink:href='" +
+                                             other + "'/></svg>");
+        const auto file = show->fileRepository->addFileReferenceWithFileURL(drawing, HYFileReferenceModeAbsolutePath);
+        file->wasChosenHere = !isFromShow;
+        return adopt(HYImageVideoSource::withFileReference(show, file));
+    };
+    const auto own = sourceOf("own.svg", false);
+    EXPECT_EQ(colorOf(own->videoFrame()), Qt::red);
+    own->dictionaryRepresentation(); // saved
+    EXPECT_EQ(colorOf(sourceOf("own.svg", true)->videoFrame()), Qt::red);
+
+    const auto strangers = sourceOf("stranger's.svg", true);
+    EXPECT_TRUE(strangers->isMissing());
+    EXPECT_TRUE(spinUntil([&] { return !strangers->troubles->isEmpty(); }));
+    strangers->dictionaryRepresentation();
+    const auto held = Reach::heldBackIn(*show);
+    ASSERT_EQ(held.size(), 1);
+    Reach::allow(held);
+    EXPECT_TRUE(spinUntil([&] { return colorOf(strangers->videoFrame()) == Qt::red; }));
+    EXPECT_TRUE(spinUntil([&] { return strangers->troubles->isEmpty(); }));
+}
+
 TEST_F(Kinds, AFileThatIsNoPictureSaysSo) {
     const auto file = show->fileRepository->addFileReferenceWithFileURL(write("torn.png", "no picture"),
                                                                         HYFileReferenceModeAbsolutePath);
