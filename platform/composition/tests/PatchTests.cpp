@@ -1,10 +1,12 @@
 #include "Support.h"
 #include "platform/composition/PatchRegistry.h"
+#include "platform/composition/StoredPictures.h"
 #include "platform/composition/WorkerResult.h"
 #include "platform/frames/PictureMemory.h"
 
 #include <QBuffer>
 #include <cmath>
+#include <thread>
 
 using namespace vela;
 using namespace vela::testing;
@@ -241,6 +243,20 @@ TEST(Patches, CopiesShareTheirStoredPicture) {
     };
     ASSERT_TRUE(pixelsOf(first));
     EXPECT_EQ(pixelsOf(first), pixelsOf(second));
+}
+
+TEST(Patches, APictureThatSeveralThreadsNeedIsDecodedOnce) {
+    QByteArray file;
+    QBuffer buffer(&file);
+    buffer.open(QIODevice::WriteOnly);
+    ASSERT_TRUE(QImage(1000, 1000, QImage::Format_RGB32).save(&buffer, "PNG"));
+    std::vector<PixelBufferRef> pictures(4);
+    {
+        std::vector<std::jthread> threads;
+        for (auto& picture : pictures) threads.emplace_back([&] { picture = decodedPicture(file); });
+    }
+    ASSERT_TRUE(pictures[0]);
+    for (const auto& picture : pictures) EXPECT_EQ(picture, pictures[0]);
 }
 
 TEST(Patches, RepeatGivesEachCopyItsOwnLife) {
