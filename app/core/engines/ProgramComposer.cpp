@@ -46,6 +46,13 @@ bool showsPictureBelow(const HYVideoLayer& layer) {
     return readsPictureBelow(layer) && outputFlag(layer, HYProtocolOutputUseCompositedLayersImage).value_or(true);
 }
 
+// A large picture is drawn from smaller ones, which are made when they are first needed and then kept.
+void makeSmallerOnes(const PixelBufferRef& picture) {
+    Canvas tiny({16, 9});
+    tiny.drawImage(Image(picture), QRectF(0, 0, 16, 9));
+    tiny.finish();
+}
+
 std::future<std::vector<PixelBufferRef>> decodeElsewhere(const QList<QByteArray>& files) {
     if (files.isEmpty()) return {};
     const auto pictures = std::make_shared<std::promise<std::vector<PixelBufferRef>>>();
@@ -53,7 +60,8 @@ std::future<std::vector<PixelBufferRef>> decodeElsewhere(const QList<QByteArray>
     static const Queue decoding(QStringLiteral("Pictures of layers"), Queue::Serial, Queue::Quality::UserInitiated);
     decoding.async([files, pictures] {
         std::vector<PixelBufferRef> decoded;
-        for (const QByteArray& file : files) decoded.push_back(decodedPicture(file));
+        for (const QByteArray& file : files)
+            if (const auto picture = decoded.emplace_back(decodedPicture(file))) makeSmallerOnes(picture);
         pictures->set_value(std::move(decoded));
     });
     return coming;
