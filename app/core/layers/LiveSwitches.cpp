@@ -15,7 +15,8 @@ namespace vela {
 
 namespace {
 
-constexpr double patience = 1; // s for the first pictures
+constexpr double patience = 1;         // s for the first pictures
+constexpr double longestDecoding = 10; // s for those in a composition, without which the program would stand still
 constexpr Seconds
     retryDelay(0.002); // short beside a frame, so that the gap between two is found also when it is narrow
 
@@ -101,13 +102,15 @@ void LiveSwitches::add(const Ref<HYVideoLayer>& layer) {
 
 bool LiveSwitches::isReady(const Cut& cut) {
     return std::ranges::all_of(cut.members, [](const Member& member) {
-        return hasItsPictures(*member.layer) &&
-               std::all_of(member.sources.rbegin(), member.sources.rend(), std::mem_fn(&AwaitedSource::isReady));
+        return std::all_of(member.sources.rbegin(), member.sources.rend(), std::mem_fn(&AwaitedSource::isReady));
     });
 }
 
 bool LiveSwitches::perform(Cut& cut) {
-    if (const double late = hostSeconds() - cut.deadline; late < patience && !isReady(cut)) {
+    const double late = hostSeconds() - cut.deadline;
+    const bool isDecoded =
+        std::ranges::all_of(cut.members, [](const Member& each) { return hasItsPictures(*each.layer); });
+    if (isDecoded ? late < patience && !isReady(cut) : late < longestDecoding) {
         if (late >= 0)
             for (Member& member : cut.members) std::ranges::for_each(member.sources, &AwaitedSource::giveUp);
         return false;
