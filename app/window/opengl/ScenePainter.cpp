@@ -113,7 +113,8 @@ bool ScenePainter::makeContext() {
 }
 
 bool ScenePainter::attachWindow() {
-    return context_->setWindow(window_) && context_->use([this] {
+    // A driver may crash at a window that has gone.
+    return windowExists(window_) && context_->setWindow(window_) && context_->use([this] {
         if (!shader_.pictureShader()) return false;
         pictureTexture_ = makeTexture();
         colorTexture_ = makeTexture();

@@ -105,6 +105,18 @@ struct Preview : ::testing::Test {
         EXPECT_TRUE(spinUntil(isSame, Patience)) << "off by " << difference;
     }
 
+    // Whether the card comes to draw into its window: the widgets don't know this picture.
+    bool cardDraws() {
+        QImage green(1, 1, QImage::Format_RGB32);
+        green.fill(Qt::green);
+        return spinUntil(
+            [&] {
+                overlayOf(view)->present({PixelBuffer::fromImage(green), {0, 0, 50, 50}});
+                return onScreen(view).pixelColor(10, 10) == Qt::green;
+            },
+            Patience);
+    }
+
     const Ref<HandEngine> engine = make<HandEngine>();
     QWidget window;
     HYRenderingEngineView view{&window};
@@ -136,14 +148,7 @@ TEST_F(Preview, HasTheSamePixelsBothWays) {
 
 TEST_F(Preview, IsReallyDrawnByTheCardAndLetsClicksThrough) {
     expectSamePixels(noise(0));
-    QImage green(1, 1, QImage::Format_RGB32);
-    green.fill(Qt::green);
-    EXPECT_TRUE(spinUntil(
-        [&] {
-            overlayOf(view)->present({PixelBuffer::fromImage(green), {0, 0, 50, 50}});
-            return onScreen(view).pixelColor(10, 10) == Qt::green;
-        },
-        Patience));
+    EXPECT_TRUE(cardDraws());
     VirtualDesktop::click(&view);
     EXPECT_TRUE(spinUntil([&] {
         const auto event = engine->popEvent().event;
@@ -171,7 +176,7 @@ TEST_F(Preview, GoesOnWithoutACardThatFailsOrIsOnlySoftware) {
     expectSamePixels(noise(0));
 
     force(true);
-    ASSERT_TRUE(spinUntil([&] { return isByCard(view); }, Patience));
+    ASSERT_TRUE(spinUntil([&] { return isByCard(view); }, Patience) && cardDraws());
     const auto* lost = window.windowHandle()->findChild<QWindow*>();
     VirtualDesktop::act({"windowclose", QString::number(lost->winId())});
     expectSamePixels(noise(20));
