@@ -4,6 +4,7 @@
 #include "libs/social/SocialReading.h"
 #include "platform/data/Files.h"
 #include "platform/data/Json.h"
+#include "platform/data/UserDefaults.h"
 #include "platform/testing/VirtualDesktop.h"
 
 #include <QCoreApplication>
@@ -79,8 +80,11 @@ struct Program : PlatformTest {
         NMDataStore::shared().waitUntilSaved();
     }
     void launch() {
-        ASSERT_TRUE(writeFileAtomically(qEnvironmentVariable("XDG_CONFIG_HOME") + "/com.nemba.velaCast.plist",
-                                        "<plist><dict><key>HYHTTPServerEnabled</key><true/></dict></plist>"));
+        // The program's settings are those of this process, which may be writing them just now.
+        UserDefaults& defaults = UserDefaults::standard();
+        defaults.removeAll();
+        defaults.setValue("HYHTTPServerEnabled", true);
+        ASSERT_TRUE(defaults.synchronize());
         auto environment = QProcessEnvironment::systemEnvironment();
         for (const char* name : {"HOME", "XDG_RUNTIME_DIR"}) environment.insert(name, folder.path());
         program.setProcessEnvironment(environment);
