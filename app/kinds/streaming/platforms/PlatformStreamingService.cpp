@@ -20,7 +20,6 @@ namespace vela {
 
 namespace {
 
-constexpr Seconds firstPause(2.5); // each is twice as long as the one before, up to that before the last look
 constexpr int mostLooks = 6;
 
 int openTurns = 0; // of all services
@@ -114,7 +113,7 @@ void PlatformStreamingService::lookAgainIfMissing(bool isOutage, Block look) {
     const bool isMissing = !readyForStreaming() && !chosenTitle().isEmpty();
     misses_ = isMissing ? misses_ + 1 : 0;
     if (!isMissing || (misses_ > mostLooks && !isOutage)) return;
-    Queue::main().after(firstPause * (1 << std::min(misses_, mostLooks)),
+    Queue::main().after(firstPause * (1 << (std::min(misses_, mostLooks) - 1)),
                         [weak = weakOf(this), look, misses = misses_] {
                             const auto self = weak.lock();
                             if (self && !self->isCleanedUp_ && self->misses_ == misses) look();

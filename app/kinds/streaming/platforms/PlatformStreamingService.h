@@ -40,6 +40,10 @@ public:
     void prepareForStreamingAutomaticReconnect(bool isReconnect, Ended done) final;
     void endStreamWithPendingReconnect(bool isReconnectPending, Ended done) final;
 
+    // Before it looks again for a choice that it hasn't found. Each is twice as long as the one before, up to that
+    // before the last look. Tests don't wait for so long.
+    static inline Seconds firstPause{5};
+
     // ---- For the services and their helpers
 
     // A completion for a request, to be called once, on any thread. The handler runs on the main queue; until then the

@@ -84,7 +84,10 @@ TEST_F(Streaming, ComesBackByItselfWhenTheServerDoes) {
     server.start();
     ASSERT_TRUE(sendsPictures());
     EXPECT_EQ(settings()->automaticReconnectionCounter(), 1);
-    EXPECT_EQ(output->troubles->gravest().text, "Reconnected to RTMP host.");
+    EXPECT_TRUE(
+        std::ranges::any_of(output->troubles->shown(), [](const Trouble& one) { // a busy machine is told of, too
+            return one.text == "Reconnected to RTMP host.";
+        }));
     EXPECT_FALSE(output->troubles->callsForUser());
     show->undoManager()->redo();
     output->stop();

@@ -7,6 +7,7 @@
 
 #include <QCheckBox>
 #include <QLabel>
+#include <QScopedValueRollback>
 
 namespace vela::testing {
 namespace {
@@ -84,6 +85,7 @@ TEST_F(Panes, WhatIsNotOfferedIsNamedAndNothingTakesItsPlace) {
                  {screen9, "/11/live/events", "Hall 6"}};
     for (const auto& [provider, path, title] : cases) {
         SCOPED_TRACE(path);
+        const QScopedValueRollback pause(PlatformStreamingService::firstPause, Seconds(2));
         const auto stored = addOutputWithChoice(provider)->dictionaryRepresentation();
         for (int times = 0; times < 3; ++times) server(provider).answerNext(path, {503, "<html>"});
         UndoDisabled undoDisabled(show->undo);
@@ -93,6 +95,7 @@ TEST_F(Panes, WhatIsNotOfferedIsNamedAndNothingTakesItsPlace) {
         EXPECT_THAT(menu(), ::testing::HasSubstr(std::string("*") + title + " (not found)"));
         EXPECT_FALSE(output->isReadyToGoLive());
         EXPECT_THAT(output->settings->missing().text.toStdString(), ::testing::HasSubstr(title));
+        PlatformStreamingService::firstPause = Seconds(0.1); // from the second look on
         EXPECT_TRUE(spinUntil([&] { return output->isReadyToGoLive(); }, 60000));
         EXPECT_EQ(as<PlatformStreamingService>(output)->chosenTitle(), title);
         pane.reset();
