@@ -307,6 +307,7 @@ TEST_F(NewShow, TakesDroppedTemplatesAndTellsOfDamagedOnes) {
     ASSERT_TRUE(spinUntil([&] { return !asked.isEmpty(); }, Patience));
     EXPECT_EQ(std::exchange(asked, {}), QStringList("The template creation failed."));
 
+    controller.closeAllDocuments(); // which may serve events, and so see the damage before the button is pressed
     select("Desk");
     ASSERT_TRUE(writeFileAtomically(ownTemplate("Desk.hytemplate/Document.plist"), "damaged meanwhile"));
     EXPECT_FALSE(showAfterPressing("Create Show"));
