@@ -65,11 +65,13 @@ protected:
         const auto picture = source->unfilteredVideoFrame();
         return picture ? Clips::number(picture->imageBuffer()) : -1;
     }
-    // So many frames later. However slow the decoder is here, it gets its time: the clock then hardly moves.
+    // At the next moment that there is: however often a busy machine is asked, the film does not move on.
+    void askAgain() { source->cycleWithLayerTime(time = std::nextafter(time, HUGE_VAL), frame); }
+    // So many frames later. However slow the decoder is here, it gets its time.
     bool shows(int number, int frames = 1) {
         time += frames * frame;
         const auto cycle = [&] {
-            source->cycleWithLayerTime(time += 1e-8, frame);
+            askAgain();
             return shown() == number;
         };
         return spinUntil(cycle, 20000);
@@ -291,7 +293,7 @@ TEST_F(Movie, ATurnedFilmIsShownUpright) {
     EXPECT_EQ(source->expectedVideoFrameSize(), QSize(180, 320));
     source->playbackRange = TimeRange{{1001, 30000}, {1, 2}}; // picture 1 is white at its left edge
     source->activateForRenderingTarget(HYRenderingTargetProgram);
-    ASSERT_TRUE(spinUntil([&] { return source->cycleWithLayerTime(time += 1e-8, frame), shown() >= 0; }));
+    ASSERT_TRUE(spinUntil([&] { return askAgain(), shown() >= 0; }));
     const auto picture = source->unfilteredVideoFrame()->imageBuffer();
     ASSERT_EQ(picture->size(), QSize(180, 320));
     const QImage expected(
@@ -337,7 +339,7 @@ TEST_F(Movie, ItGoesOnAirWhereItWasCued) {
     const auto playsFrom = [&](int number) {
         source->activateForRenderingTarget(HYRenderingTargetProgram);
         const auto counts = [&] {
-            source->cycleWithLayerTime(time += 1e-8, frame);
+            askAgain();
             return source->remainingTime() > 0 && shown() == number;
         };
         return spinUntil(counts, 20000) && shows(number + 1);
