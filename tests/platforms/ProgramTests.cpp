@@ -2,7 +2,6 @@
 #include "app/core/document/tests/StoredShows.h"
 #include "libs/accounts/store/NMDataStore.h"
 #include "libs/social/SocialReading.h"
-#include "platform/data/Files.h"
 #include "platform/data/Json.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/testing/VirtualDesktop.h"

@@ -1,5 +1,7 @@
 #include "platform/threads/Published.h"
 
+#include "platform/testing/Testing.h"
+
 #include <gtest/gtest.h>
 #include <vector>
 
@@ -42,10 +44,10 @@ TEST(Published, WaitsForTheReaderAlone) {
             published.publish(std::make_unique<int>(2));
             isPublished = true;
         });
+        EXPECT_TRUE(vela::testing::spinUntil([&] { return *published.read() == 2; })) << "a new reader does not wait";
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
         EXPECT_FALSE(isPublished);
         EXPECT_EQ(*value, 1);
-        EXPECT_EQ(*published.read(), 2) << "a new reader does not wait";
     }
     publisher.join();
     EXPECT_TRUE(isPublished);
