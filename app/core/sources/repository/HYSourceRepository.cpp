@@ -33,8 +33,8 @@ HYSourceRepository::~HYSourceRepository() {
 }
 
 void HYSourceRepository::cleanup() {
+    if (cleanedUp_.exchange(true)) return; // a closed show may end on any thread
     requireMainThread();
-    if (cleanedUp_.exchange(true)) return;
     for (const auto& source : sources()) {
         undo.unregisterUndoObserversFor(*source);
         source->cleanup();

@@ -9,6 +9,7 @@
 #include <QDir>
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
+#include <thread>
 
 namespace vela::testing {
 
@@ -35,7 +36,7 @@ TEST_F(RepositoryTest, RemovesByIndexAndCleansUpOnce) {
     EXPECT_FALSE(find("a") || find("b") || find("c"));
     EXPECT_EQ(find(HYNoneSourceIdentifier), HYNoneVideoSource::sharedNoneSource());
     repository->cleanup();
-    repository->cleanup();
+    std::thread([&] { repository->cleanup(); }).join(); // as when another thread lets go of a closed show last
     EXPECT_THAT(std::vector({a->cleanups, b->cleanups, c->cleanups, d->cleanups}), ElementsAre(1, 0, 1, 1));
 }
 
