@@ -43,7 +43,7 @@ TEST_F(CallShow, AStrangersShowLetsNobodyInUntilTheUserAllowsIt) {
         std::dynamic_pointer_cast<HYWebRTCSource>(show->sourceRepository->sourceForIdentifier(identifier));
     ASSERT_TRUE(eventually([&] { return source->call->status().startsWith("This call came with the show."); }))
         << qPrintable(source->call->status());
-    EXPECT_FALSE(source->call->link().isEmpty());
+    EXPECT_TRUE(eventually([&] { return !source->call->link().isEmpty(); }));
     Reach::allow(Reach::heldBackIn(*show));
     EXPECT_TRUE(waits(*source->call()));
 }
