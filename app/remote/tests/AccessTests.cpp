@@ -122,10 +122,11 @@ TEST(AccessDeathTest, APasswordInTheDefaultsCountsFromTheLaunch) {
 
 TEST_F(Access, GuessingIsSlow) {
     HYHTTPSecurityProvider::shared().password = "guess me";
-    for (int i = 0; i < 11; ++i) EXPECT_EQ(get(D + "?pw=wrong").status, 401);
+    for (int i = 0; i < 10; ++i) EXPECT_EQ(get(D + "?pw=wrong").status, 401);
     const double begin = hostSeconds();
+    EXPECT_EQ(get(D + "?pw=wrong").status, 401); // from now on one has its turn each second
     EXPECT_EQ(get(D + "?pw=guess%20me").status, 200) << "the right one waits too, or it would be told apart";
-    EXPECT_GT(hostSeconds() - begin, 0.5);
+    EXPECT_GT(hostSeconds() - begin, 0.9);
     for (int i = 0; i < 20; ++i) EXPECT_EQ(get(D + "?pw=wrong").status, 401);
     EXPECT_EQ(get(D + "?pw=guess%20me").status, 200);
 }
