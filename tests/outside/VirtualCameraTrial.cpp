@@ -6,11 +6,11 @@ namespace {
 
 TEST_F(CameraShow, AnotherProgramReadsTheLoopback) {
     addCamera();
-    EXPECT_FALSE(output->isReadyToGoLive());
+    EXPECT_FALSE(output->settings->missing().text.isEmpty()) << "it is a microphone alone";
     outputOf("modprobe v4l2loopback devices=2 exclusive_caps=1,1 card_label=Other,velaCast");
     ASSERT_TRUE(eventually([&] { return outputOf("v4l2-ctl -d 1 -D").contains("Video Capture"); }));
     EXPECT_FALSE(outputOf("v4l2-ctl -d 0 -D").contains("Video Capture"));
-    ASSERT_TRUE(eventually([&] { return output->isReadyToGoLive() && !isWatched(); }));
+    ASSERT_TRUE(eventually([&] { return output->settings->missing().text.isEmpty() && !isWatched(); }));
     {
         const CameraReader reader("exec " + readBy("-f v4l2 -i /dev/video1"));
         ASSERT_TRUE(reader.sees(placeholder));
