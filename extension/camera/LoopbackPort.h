@@ -20,6 +20,8 @@ public:
 private:
     bool take(const QString& name, const HYVirtualCameraBase& camera);
 
+    const QSize size_;
+    QSize shownSize_; // another one as long as somebody reads who knows no other
     std::optional<FileDescriptor> device_;
     const FileDescriptor events_;
     int watch_ = -1, opened_ = 0, readers_ = 0;

@@ -1,5 +1,6 @@
 // The virtual camera through the real v4l2loopback driver. Runs in the virtual machine.
 #include "../camera/CameraShow.h"
+#include "app/kinds/camera/HYVCamerasManager.h"
 
 namespace vela::testing {
 namespace {
@@ -17,8 +18,15 @@ TEST_F(CameraShow, AnotherProgramReadsTheLoopback) {
         output->start();
         EXPECT_TRUE(reader.sees(program));
         EXPECT_TRUE(isWatched());
+        HYVCamerasManager::shared().crashCameraExtension();
+        EXPECT_TRUE(reader.sees(program)) << "who reads stays, whoever begins anew";
+        show->showController->showSettings->width = 640;
+        show->showController->showSettings->height = 360;
+        EXPECT_TRUE(reader.sees(program)) << "in the size that the reader knows";
     }
     EXPECT_TRUE(eventually([&] { return !isWatched(); }));
+    EXPECT_TRUE(eventually([&] { return outputOf("v4l2-ctl -d 1 -V").contains("640/360"); }));
+    EXPECT_TRUE(CameraReader("exec " + readBy("-f v4l2 -i /dev/video1")).sees(program));
     output.reset();
 }
 
