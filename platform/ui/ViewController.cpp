@@ -92,9 +92,11 @@ void ViewController::setPreferredContentSize(const QSize& size) {
 
 void deleteWidget(QWidget* widget) {
     if (!widget) return;
-    if (!widget->testAttribute(Qt::WA_WState_Created)) return delete widget;
-    // The widget has been on screen, so one of its own events may be under way: it goes when that is over. Whom its
-    // signals would tell has gone.
+    // A window that is closed counts as not created again.
+    const bool isClosed = widget->isWindow() && widget->testAttribute(Qt::WA_WState_ExplicitShowHide);
+    if (!widget->testAttribute(Qt::WA_WState_Created) && !isClosed) return delete widget;
+    // The widget has been on screen, so one of its own events, or of the window below, may be under way: it goes when
+    // that is over. Whom its signals would tell has gone.
     QObjectList silenced{widget};
     for (qsizetype i = 0; i < silenced.size(); ++i) {
         silenced[i]->blockSignals(true);

@@ -224,6 +224,19 @@ TEST_F(Closing, AMenuMayGoWhileItIsOpen) {
     EXPECT_FALSE(window);
 }
 
+TEST_F(Closing, AClosedWindowGoesAfterTheEventInWhichItsOwnerDropsIt) { // such as hiding the window below
+    QWidget below;
+    auto panel = make<WindowController>();
+    const QPointer<QWidget> window = panel->window();
+    window->setParent(&below, Qt::Window);
+    panel->showWindow();
+    panel->close();
+    panel.reset();
+    EXPECT_TRUE(window);
+    QApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_FALSE(window);
+}
+
 TEST_F(Closing, AControllerEndsOnTheMainThread) {
     struct Watched : ViewController {
         explicit Watched(std::atomic<int>& endedOnMain) : endedOnMain(endedOnMain) {}
