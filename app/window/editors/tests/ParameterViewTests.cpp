@@ -11,6 +11,7 @@
 #include "app/window/editors/inputs/PlainEditors.h"
 #include "platform/data/Json.h"
 #include "platform/data/UserDefaults.h"
+#include "platform/ui/Alert.h"
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/PopUpButton.h"
 #include "platform/ui/TextField.h"
@@ -167,7 +168,9 @@ TEST_F(ParameterView, AllThatIsTypedIsOneStepOfUndo) {
          [](QWidget* w) { w->clearFocus(); }},
         {"text_TypeMultiline",
          [&] {
+             setHasDisplay(true); // else its window stays hidden
              multiLine->showTextEditor();
+             setHasDisplay(false);
              return multiLine->textEditor()->textView;
          },
          [&](QWidget*) { view->hide(); }},
