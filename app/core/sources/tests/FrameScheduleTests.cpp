@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <map>
 #include <random>
+#include <thread>
 
 using namespace vela;
 
@@ -127,4 +128,30 @@ TEST(FrameSchedule, GoesOnWhenStampsLeapOrStandStill) {
         schedule.add(numbered(i, stamp), schedule.drawTicket(), true, now - 0.005);
         EXPECT_GE(numberOf(schedule.frameForTime(i / 60.0, now)), i - 5) << i;
     }
+}
+
+TEST(FrameSchedule, IsAskedWhileFramesComeAndItIsEmptied) { // for the thread sanitizer
+    FrameSchedule schedule;
+    schedule.add(numbered(1, 0), schedule.drawTicket(), true);
+    std::atomic<bool> hasEnded = false;
+    std::vector<std::thread> threads;
+    const auto repeat = [&](std::function<void(int)> step) {
+        threads.emplace_back([&hasEnded, step] {
+            for (int i = 0; !hasEnded; ++i) step(i);
+        });
+    };
+    for (const double clock : {0.0, 100.0})
+        repeat([&schedule, clock](int) { EXPECT_TRUE(schedule.frameForTime(hostSeconds() - clock)); });
+    for (int camera = 0; camera < 2; ++camera)
+        repeat([&schedule](int i) {
+            const uint64_t ticket = schedule.drawTicket();
+            schedule.add(numbered(i, hostSeconds()), ticket, i % 100 != 0);
+        });
+    repeat([&schedule](int i) {
+        EXPECT_TRUE(schedule.latest());
+        if (i % 1000 == 0) schedule.reset();
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    hasEnded = true;
+    for (std::thread& each : threads) each.join();
 }
