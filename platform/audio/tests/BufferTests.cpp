@@ -1,7 +1,6 @@
 #include "platform/testing/Signals.h"
 
 #include "platform/audio/AudioBlockBuffer.h"
-#include "platform/audio/AudioConverter.h"
 #include "platform/audio/HYAudioRingBuffer.h"
 #include "platform/testing/traps/RealtimeTraps.h"
 #include "platform/threads/Realtime.h"
@@ -44,66 +43,6 @@ TEST(AudioBufferList, LiesInOnePiece) {
     EXPECT_EQ((*list)[1].samples() - (*list)[0].samples(), 32);
     EXPECT_FALSE(AudioBufferListCreate(2, 0, 100));
     EXPECT_FALSE(AudioBufferListCreate(UINT32_MAX, UINT32_MAX, UINT32_MAX));
-}
-
-TEST(AudioConverter, BringsEveryLayoutThereAndBack) {
-    using A = AudioStreamDescription;
-    const auto planar = A::planarFloat(48000, 4);
-    auto bigEndian = A::interleaved(48000, 4, 16);
-    bigEndian.flags |= A::BigEndian;
-    auto high = A::interleaved(48000, 4, 24);
-    high.flags = (high.flags | A::AlignedHigh) & ~A::Packed;
-    high.bytesPerFrame = high.bytesPerPacket = 16;
-    auto unsignedBytes = A::interleaved(48000, 4, 8);
-    unsignedBytes.flags &= ~A::SignedInteger;
-    auto planarShorts = A::interleaved(48000, 1, 16);
-    planarShorts.flags |= A::Planar;
-    planarShorts.channelsPerFrame = 4;
-    for (const auto& format : {planar, A::interleaved(48000, 4, 16), bigEndian, A::interleaved(48000, 4, 24), high,
-                               unsignedBytes, planarShorts, A::interleaved(48000, 4, 32),
-                               A::interleaved(48000, 4, 32, true), A::interleaved(48000, 4, 64, true)}) {
-        const uint32_t frames = 1000;
-        const OwnedAudioBufferList middle(format.isPlanar()
-                                              ? AudioBufferListCreate(4, 1, frames * format.bytesPerFrame)
-                                              : AudioBufferListCreate(1, 4, frames * format.bytesPerFrame / 4));
-        const auto input = numberedList(4, frames, 5), output = makeAudioBufferList(4, frames);
-        ASSERT_EQ(AudioConverter::create(planar, format)->convert(*input, *middle, frames), AudioOk);
-        EXPECT_EQ((*middle)[0].byteSize, frames * format.bytesPerFrame);
-        ASSERT_EQ(AudioConverter::create(format, planar)->convert(*middle, *output, frames), AudioOk);
-        const float precision = format.bitsPerChannel == 8 ? 1 / 254.0f : 1e-6f;
-        for (uint32_t i = 0; i < 4; ++i)
-            for (uint32_t f = 0; f < frames; ++f)
-                ASSERT_NEAR((*output)[i].samples()[f], numbered(5 + f, i), precision) << format.bitsPerChannel;
-    }
-}
-
-TEST(AudioConverter, PicksChannelsAndClips) {
-    const auto four = AudioStreamDescription::interleaved(48000, 4, 16),
-               two = AudioStreamDescription::planarFloat(48000, 2);
-    int16_t samples[] = {0, 0, 16384, -16384, 0, 0, 8192, -8192};
-    AudioBuffer buffer{4, sizeof(samples), samples};
-    const auto output = makeAudioBufferList(2, 2);
-    const auto converter = AudioConverter::create(four, two);
-    struct {
-        std::vector<int> map;
-        float left, right;
-    } cases[] = {{{2, 3}, 0.5f, -0.5f}, {{3, 9}, -0.5f, 0}, {{-1, 2}, 0, 0.5f}, {{2}, 0.5f, 0}};
-    for (auto& [map, left, right] : cases) {
-        converter->setChannelMap(map);
-        ASSERT_EQ(converter->convert({1, &buffer}, *output, 2), AudioOk);
-        EXPECT_EQ((*output)[0].samples()[0], left);
-        EXPECT_EQ((*output)[1].samples()[0], right);
-    }
-    EXPECT_EQ(converter->convert({1, &buffer}, *output, 3), AudioBadArgument);
-
-    float loud[] = {2, -2, NAN};
-    AudioBuffer mono{1, sizeof(loud), loud};
-    int16_t shorts[6];
-    AudioBuffer stereo{2, sizeof(shorts), shorts};
-    const auto back = AudioConverter::create(AudioStreamDescription::planarFloat(48000, 1),
-                                             AudioStreamDescription::interleaved(48000, 2, 16));
-    ASSERT_EQ(back->convert({1, &mono}, {1, &stereo}, 3), AudioOk);
-    EXPECT_EQ(std::vector<int16_t>(shorts, shorts + 6), (std::vector<int16_t>{32767, 32767, -32768, -32768, 0, 0}));
 }
 
 TEST(HYAudioRingBuffer, KeepsTheLastFramesByTheirTime) {

@@ -1,3 +1,4 @@
+#include "platform/frames/PcmSamples.h"
 #include "platform/frames/SampleBuffer.h"
 
 #include <cstring>
@@ -59,9 +60,21 @@ TEST(SampleBuffer, ReadsEveryLayoutOfSound) {
         EXPECT_FLOAT_EQ(planar->channel(0)[0], 0.5f) << name;
         EXPECT_FLOAT_EQ(planar->channel(1)[0], -0.5f) << name;
         EXPECT_FALSE(planar->channel(2));
+        QByteArray back(bytes.size(), 0);
+        for (int c = 0; c < 2; ++c)
+            writePcm(description, planar->channel(c), reinterpret_cast<uint8_t*>(back.data()) + c * bytes.size() / 2,
+                     description.bytesPerFrame, 1);
+        EXPECT_EQ(back.toHex(), bytes.toHex()) << name;
         EXPECT_EQ(planar->presentationTime(), MediaTime(7, 48000));
         EXPECT_FALSE(SampleBuffer::audio(description, 2, bytes, {})) << name; // too short for two frames
     }
+}
+
+TEST(PcmSamples, AreClippedWhereSoundIsTooLoud) {
+    const float loud[] = {2, -2, 1, -1};
+    int16_t samples[4];
+    writePcm(AudioStreamDescription::interleaved(48000, 1, 16), loud, reinterpret_cast<uint8_t*>(samples), 2, 4);
+    EXPECT_EQ(std::vector<int16_t>(samples, samples + 4), (std::vector<int16_t>{32767, -32768, 32767, -32768}));
 }
 
 TEST(SampleBuffer, RefusesImpossibleSound) {

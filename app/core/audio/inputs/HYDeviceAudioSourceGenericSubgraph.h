@@ -25,6 +25,7 @@ public:
     uint32_t prefetchedAudioSamples() const override;
     // Positive infinity while nothing is played, zero before the first sound of all.
     MediaTime currentPlaybackTimeWithSampleReferenceCount(int64_t count) const override;
+    int64_t framesStored() const { return framesStored_; }
 
 protected:
     struct Kind {
