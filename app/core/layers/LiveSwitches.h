@@ -11,8 +11,8 @@ class AwaitedSource;
 class HYVideoLayer;
 class LayerStack;
 
-// Brings variants on air and takes layers off, between two frames of the program. What comes waits until the pictures of
-// its composition are decoded, and up to a second for the first ones of its sources. Main thread.
+// Brings variants on air and takes layers off, between two frames of the program. What comes waits until the pictures
+// of its composition are decoded, and up to a second for the first ones of its sources. Main thread.
 class LiveSwitches {
 public:
     explicit LiveSwitches(LayerStack& stack);
