@@ -120,6 +120,39 @@ TEST_F(DeviceInputs, HearTheChannelsOfTheirMap) {
     EXPECT_FALSE(HYDeviceAudioSourceCoreAudioDeviceSubgraph::create(*engine, std::make_shared<Microphone>("none")));
 }
 
+// As headsets do when a call begins. Their sources may learn of it when the device is there again.
+TEST_F(DeviceInputs, BeginAnewWhenTheirDeviceReturnsAsAnother) {
+    const auto id = plugIn("a");
+    const auto input = connect("a");
+    ASSERT_TRUE(input);
+    devices->unplug(id);
+    plugIn("a");
+    EXPECT_FALSE(input->resetRequested());
+    devices->unplug(id);
+    plugIn("a", 16000);
+    EXPECT_TRUE(input->resetRequested());
+    input->removeFromMasterGraph();
+}
+
+TEST_F(DeviceInputs, BeginAnewWhenTheirDeviceChangesAsItIsOpened) {
+    struct Devices : SimulatedAudioDevices {
+        Token begin(AudioDeviceId id, Direction direction, AudioDeviceProc proc,
+                    AudioDeviceReadiness isReady) override {
+            setSampleRate(id, 44100);
+            return SimulatedAudioDevices::begin(id, direction, std::move(proc), std::move(isReady));
+        }
+    };
+    const auto others = std::make_shared<Devices>();
+    AudioDevices::setShared(others);
+    others->plugIn({.uid = "a", .inputChannels = 2, .sampleRate = 48000});
+    for (const bool isNew : {true, false}) {
+        const auto input = connect("a");
+        ASSERT_TRUE(input);
+        EXPECT_EQ(input->resetRequested(), isNew);
+        input->removeFromMasterGraph();
+    }
+}
+
 // The sound server stops for a moment and then delivers what it had kept. Clicks come once a second.
 TEST_F(DeviceInputs, AreInTimeAgainSoonAfterAStall) {
     const auto id = plugIn("a");
