@@ -99,21 +99,31 @@ bool LoopbackPort::take(const QString& name, const HYVirtualCameraBase& camera) 
     // The driver tells of no readers. Equal events in a row would be merged: those of the folder come between them.
     watch_ = inotify_add_watch(events_, path.constData(), IN_OPEN | IN_CLOSE);
     inotify_add_watch(events_, "/dev", IN_OPEN | IN_CLOSE);
-    opened_ = std::max(0, countOpened(path) - 1); // who reads has stayed when the camera before this one went
+    // Who reads has stayed when the camera before this one went. Whoever comes or goes meanwhile may be missed.
+    do opened_ = std::max(0, countOpened(path) - 1);
+    while (followReaders());
     return watch_ >= 0 && (shownSize_ == size_ || opened_ > 0);
 }
 
-// Programs that only list cameras open each for a moment: a reader is who was there a frame ago too.
-int LoopbackPort::countReaders() {
-    const int before = opened_;
+bool LoopbackPort::followReaders() {
+    bool isNew = false;
     alignas(inotify_event) char bytes[4096];
     for (ssize_t size; device_ && (size = read(events_, bytes, sizeof bytes)) > 0;)
         for (ssize_t at = 0; at < size;) {
             const auto& event = *reinterpret_cast<const inotify_event*>(bytes + at);
             at += ssize_t(sizeof event + event.len);
-            if (event.wd == watch_ && event.mask & IN_OPEN) ++opened_;
-            if (event.wd == watch_ && event.mask & IN_CLOSE) opened_ = std::max(0, opened_ - 1);
+            if (event.wd != watch_) continue;
+            if (event.mask & IN_OPEN) ++opened_;
+            if (event.mask & IN_CLOSE) opened_ = std::max(0, opened_ - 1);
+            isNew = true;
         }
+    return isNew;
+}
+
+// Programs that only list cameras open each for a moment: a reader is who was there a frame ago too.
+int LoopbackPort::countReaders() {
+    const int before = opened_;
+    followReaders();
     if (opened_ == 0 && shownSize_ != size_) device_.reset(); // now it can have ours
     return readers_ = device_ ? std::min(before, opened_) : 0;
 }

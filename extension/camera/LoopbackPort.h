@@ -19,6 +19,8 @@ public:
 
 private:
     bool take(const QString& name, const HYVirtualCameraBase& camera);
+    // Takes over who came and went since the last time; false when nobody did.
+    bool followReaders();
 
     const QSize size_;
     QSize shownSize_; // another one as long as somebody reads who knows no other
