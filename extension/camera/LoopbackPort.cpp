@@ -4,15 +4,19 @@
 #include <QFile>
 #include <QImage>
 #include <climits>
+#include <cstdio>
 #include <cstring>
 #include <fcntl.h>
 #include <glob.h>
+#include <linux/kcmp.h>
 #include <linux/videodev2.h>
 #include <span>
 #include <sys/file.h>
 #include <sys/inotify.h>
 #include <sys/ioctl.h>
+#include <sys/syscall.h>
 #include <unistd.h>
+#include <vector>
 
 namespace vela {
 
@@ -26,18 +30,29 @@ bool isLabelledOurs(const QString& name) {
     return label.open(QFile::ReadOnly) && label.readAll().startsWith("velaCast");
 }
 
-// How often programs have the device open, as far as the system tells.
+// How often programs have the device open, as far as the system tells. Who opened it once may hold it several times,
+// and is told to have closed it only once.
 int countOpened(const QByteArray& device) {
+    struct Held {
+        long process, number;
+    };
+    std::vector<Held> opened;
     glob_t files{};
     glob("/proc/[1-9]*/fd/*", GLOB_NOSORT, nullptr, &files); // touches no file behind them
-    const auto isDevice = [&](const char* file) {
+    for (const char* file : std::span(files.gl_pathv, files.gl_pathc)) {
         char target[PATH_MAX];
         const ssize_t length = readlink(file, target, sizeof target);
-        return length > 0 && device == QByteArrayView(target, length);
-    };
-    const auto count = std::ranges::count_if(std::span(files.gl_pathv, files.gl_pathc), isDevice);
+        Held held{};
+        if (length <= 0 || device != QByteArrayView(target, length) ||
+            std::sscanf(file, "/proc/%ld/fd/%ld", &held.process, &held.number) != 2)
+            continue;
+        const auto isSame = [&](const Held& other) {
+            return syscall(SYS_kcmp, held.process, other.process, KCMP_FILE, held.number, other.number) == 0;
+        };
+        if (std::ranges::none_of(opened, isSame)) opened.push_back(held);
+    }
     globfree(&files);
-    return int(count);
+    return int(opened.size());
 }
 
 // A picture in another size, between black bars if that has another shape. Two pixels are four bytes, which scale as

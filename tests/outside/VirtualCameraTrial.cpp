@@ -1,6 +1,10 @@
 // The virtual camera through the real v4l2loopback driver. Runs in the virtual machine.
 #include "../camera/CameraShow.h"
 #include "app/kinds/camera/HYVCamerasManager.h"
+#include "platform/data/FileDescriptor.h"
+
+#include <fcntl.h>
+#include <unistd.h>
 
 namespace vela::testing {
 namespace {
@@ -15,6 +19,7 @@ TEST_F(CameraShow, AnotherProgramReadsTheLoopback) {
     {
         const CameraReader reader("exec " + readBy("-f v4l2 -i /dev/video1"));
         ASSERT_TRUE(reader.sees(placeholder));
+        const FileDescriptor opened(::open("/dev/video1", O_RDWR | O_CLOEXEC)), sameAgain(::dup(opened)); // some do so
         output->start();
         EXPECT_TRUE(reader.sees(program));
         EXPECT_TRUE(isWatched());
