@@ -67,6 +67,9 @@ Result<void> RtmpStream::transfer(RtmpSession& session) {
     for (;;) {
         if (socket_.isCancelled()) return {};
         if (isDisconnected_) return lost(QStringLiteral("The connection to %1 was lost"));
+        std::unique_lock lock(mutex_);
+        const auto closeBy = closeBy_; // before the next message is taken, or the last ones could come in between
+        lock.unlock();
         TRY(const auto reply, session.handleInput());
         generatedBytes_ += reply.size();
         replies += reply;
@@ -75,9 +78,6 @@ Result<void> RtmpStream::transfer(RtmpSession& session) {
             current = replies.isEmpty() ? takeNext(since) : std::exchange(replies, {});
             sent = 0;
         }
-        std::unique_lock lock(mutex_);
-        const auto closeBy = closeBy_;
-        lock.unlock();
         if (closeBy && (current.isEmpty() || Clock::now() >= *closeBy)) {
             if (hasSaidGoodbye || !current.isEmpty()) return {};
             hasSaidGoodbye = true;
