@@ -66,7 +66,7 @@ QString HYRecordFilenameTokenizer::detokenizeFilename(const QString& pattern, co
     QString name = orElse(pattern, defaultFilename());
     for (const auto& [token, value] : replacements) name.replace(token, value);
     // The tokens may all stand for nothing, as that of the source does for the program: such a file would be hidden.
-    if (const QString rest = name.trimmed(); rest.isEmpty() || rest == '.' + delegate_.extension())
+    if (const QString rest = name.trimmed(); rest.isEmpty() || rest.lastIndexOf('.') == 0)
         name.prepend(orElse(delegate_.title(), "Show"));
     return nameForAnyVolume(name);
 }

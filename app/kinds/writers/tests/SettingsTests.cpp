@@ -27,6 +27,7 @@ TEST(FileNames, TokensAreFilledInAndTheNameStaysOneComponent) {
                  {"%show", "Finale. ", "", "Finale_"},
                  {"%show %videosource.%extension", "1st half", "", "1st half.mov"},
                  {"%videosource.%extension", "Derby", "", "Derby.mov"},
+                 {"%videosource.mp4", "Derby", "", "Derby.mp4"},
                  {"%document     %millisecond", "", "", "Doc  020"}};
     for (const auto& each : cases) {
         Names names;
