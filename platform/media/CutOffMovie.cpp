@@ -20,6 +20,7 @@ constexpr Seconds longestSync{600};
 
 // Where the last fragment ends that has all its samples; 0 without any, and nothing when the movie is a plain one.
 std::optional<qint64> endOfFragments(QFile& file) {
+    const qint64 length = file.size();
     qint64 end = 0;
     bool hasHead = false, hasFragment = false;
     for (qint64 at = 0; file.seek(at);) {
@@ -28,7 +29,7 @@ std::optional<qint64> endOfFragments(QFile& file) {
         const qint64 narrow = numberAt<quint32>(header, 0);
         const qint64 size = narrow == 1 && header.size() == 16 ? numberAt<qint64>(header, 8) : narrow;
         const QByteArray type = header.mid(4, 4);
-        if (size < 8 || at + size > file.size()) break;
+        if (size < 8 || at + size > length) break;
         if (type == "mdat" && !hasHead) return std::nullopt;
         if (type == "moov" && hasHead) break; // an index that was written, but not put in force
         hasHead |= type == "moov";
@@ -63,6 +64,8 @@ Result<bool> completeCutOffMovie(const QString& path) {
     QFile file(path);
     if (!file.open(QFile::ReadWrite | QFile::ExistingOnly | QFile::Unbuffered)) return posixError(EACCES, path);
     const auto end = endOfFragments(file);
+    // What a bad disk or line does not give now may be there all the same, and must not be cut off.
+    if (file.error() != QFile::NoError) return posixError(EIO, path);
     if (end.value_or(0) == 0) return false;
     MovieIndex index(file);
     describeSound(index, path);

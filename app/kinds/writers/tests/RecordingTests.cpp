@@ -200,6 +200,7 @@ TEST_F(Recording, WhatWasCutOffBecomesAPlainMovie) {
         EXPECT_GE(frames(path, 1), 10 * 1600);
     }
     EXPECT_FALSE(completeCutOffMovie(folder.filePath("missing.mov")));
+    EXPECT_FALSE(completeCutOffMovie("/proc/self/mem")) << "which can be opened, but not read at its beginning";
 }
 
 TEST_F(Recording, WhatWasCutOffIsFoundWhenItsDiskIsBack) {
