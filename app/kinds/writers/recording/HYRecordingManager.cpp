@@ -33,16 +33,19 @@ QString birthOfProcess(const QString& number) {
     return status.mid(status.lastIndexOf(')')).split(' ').value(20);
 }
 
-// Whether the process has the file open to write it. The system tells that without a look at any disk.
+// Whether the process has the file open to write it. Two paths may lead to one file, as with other letters on a stick.
+// Files of other names are not looked at, for they may lie on a disk that hangs.
 bool isWrittenBy(const QString& process, const QString& path) {
     namespace fs = std::filesystem;
-    const fs::path wanted = pathWithoutLinks(path).toStdString();
+    const fs::path wanted = path.toStdString();
     std::error_code error;
     for (fs::directory_iterator file("/proc/" + process.toStdString() + "/fd", error), end; !error && file != end;
          file.increment(error)) {
         std::error_code closed; // meanwhile
         const bool isForWriting = (file->symlink_status(closed).permissions() & fs::perms::owner_write) != fs::perms();
-        if (isForWriting && fs::read_symlink(*file, closed) == wanted) return true;
+        if (isForWriting && fs::read_symlink(*file, closed).filename() == wanted.filename() &&
+            fs::equivalent(*file, wanted, closed))
+            return true;
     }
     return bool(error); // it does not tell
 }
