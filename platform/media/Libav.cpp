@@ -4,7 +4,7 @@
 #include "platform/threads/Log.h"
 #include "platform/threads/Processors.h"
 
-#include <QFile>
+#include <QFileInfo>
 #include <algorithm>
 #include <malloc.h>
 
@@ -74,6 +74,8 @@ int64_t streamTime(const MediaTime& time, AVRational base) {
 Result<LibavPtr<AVFormatContext>> openMediaFile(const QString& path, int onlyStream,
                                                 const std::atomic<bool>* isCancelled) {
     const QString what = QStringLiteral("Cannot open %1").arg(path);
+    if (const QFileInfo file(path); file.exists() && !file.isFile()) // a pipe would wait for whoever writes it
+        return mediaError(what, AVERROR(EINVAL));
     AVFormatContext* context = avformat_alloc_context();
     if (!context) return mediaError(what, AVERROR(ENOMEM));
     context->interrupt_callback = {

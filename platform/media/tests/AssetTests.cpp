@@ -4,6 +4,7 @@
 
 #include <QImage>
 #include <future>
+#include <sys/stat.h>
 
 using namespace vela;
 
@@ -60,6 +61,9 @@ TEST(Asset, RefusesWhatIsNoMedia) {
     EXPECT_FALSE(Asset::open(text.fileName()));
     EXPECT_FALSE(Asset::open(clips.path("missing.mov")));
     EXPECT_FALSE(Asset::open("http://127.0.0.1/film.mov"));
+    const QString pipe = clips.path("pipe.mov");
+    ASSERT_EQ(mkfifo(qPrintable(pipe), 0600), 0);
+    EXPECT_FALSE(Asset::open(pipe)) << "and not only when somebody writes it";
 }
 
 TEST(ImageGenerator, GivesThePictureShownAtEachTime) {

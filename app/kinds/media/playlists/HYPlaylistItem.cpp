@@ -80,7 +80,7 @@ void HYPlaylistItem::readTracks(std::function<void()> didRead) {
     const auto file = fileReference();
     if (hasAudio || hasVideo || !file) return;
     const QString path = file->fileURL().toLocalFile();
-    const auto open = [path] { return isReadableFile(path) ? Asset::open(path).valueOr(nullptr) : nullptr; };
+    const auto open = [path] { return Asset::open(path).valueOr(nullptr); };
     const auto late = [weak = weakOf(this), didRead = std::move(didRead)](const AssetRef& asset) {
         const auto self = weak.lock();
         if (!self) return;
