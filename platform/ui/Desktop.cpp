@@ -74,10 +74,13 @@ bool openURL(const QUrl& url) {
 }
 
 bool openFile(const QString& path) {
-    const QFileInfo file(path);
-    if (!file.exists() || startsSomething(file)) return false;
+    const auto look = [path] {
+        const QFileInfo file(path);
+        return file.exists() && !startsSomething(file);
+    };
+    if (!lookAtFile(path, briefPatience, look).value_or(false)) return false;
     if (auto done = answered("open", {path})) return *done;
-    return openByDesktop(QUrl::fromLocalFile(file.absoluteFilePath()));
+    return openByDesktop(QUrl::fromLocalFile(QFileInfo(path).absoluteFilePath()));
 }
 
 bool revealFiles(const QStringList& paths) {

@@ -89,7 +89,7 @@ QString FileOutputSettings::resolvedPath() const {
 }
 
 void FileOutputSettings::showRecordFolderInFinder() const {
-    if (presenceOfFile(folder()) != FilePresence::There || !openFile(folder())) beep();
+    if (!openFile(folder())) beep();
 }
 
 int64_t FileOutputSettings::queryBytesAvailable(const QString& folder) {

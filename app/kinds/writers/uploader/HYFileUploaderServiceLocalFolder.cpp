@@ -44,8 +44,7 @@ Trouble HYFileUploaderServiceLocalFolder::missing() const {
 }
 
 void HYFileUploaderServiceLocalFolder::showFolderInFinder() const {
-    const QString folder = pathWithoutTilde(folderPath);
-    if (presenceOfFile(folder) != FilePresence::There || !openFile(folder)) beep();
+    if (!openFile(pathWithoutTilde(folderPath))) beep();
 }
 
 bool HYFileUploaderServiceLocalFolder::beginUpload(const QString& path) {
