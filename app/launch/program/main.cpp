@@ -52,6 +52,7 @@ std::optional<QString> answerInTerminal(const QStringList& arguments) {
     if (arguments.contains("--version")) return "velaCast " + shortVersionString();
     if (arguments.contains("--help") || arguments.contains("-h"))
         return "Usage: velacast [show, template, layer or velacast2:// address]…\n"
+               "       velacast --version\n"
                "The guide to velaCast is in the menu Help.";
     return {};
 }
