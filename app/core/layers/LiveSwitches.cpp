@@ -100,17 +100,21 @@ void LiveSwitches::add(const Ref<HYVideoLayer>& layer) {
     performWhatIsReady();
 }
 
+// Asks the sources of all members, as some begin to bring their first picture only then. Those of one member are asked
+// in turn: none may draw before the ones that it draws with are there.
 bool LiveSwitches::isReady(const Cut& cut) {
-    return std::ranges::all_of(cut.members, [](const Member& member) {
-        return std::all_of(member.sources.rbegin(), member.sources.rend(), std::mem_fn(&AwaitedSource::isReady));
-    });
+    bool areReady = true;
+    for (const Member& member : cut.members)
+        areReady &= std::all_of(member.sources.rbegin(), member.sources.rend(), std::mem_fn(&AwaitedSource::isReady));
+    return areReady;
 }
 
 bool LiveSwitches::perform(Cut& cut) {
     const double late = hostSeconds() - cut.deadline;
+    const bool areSourcesReady = isReady(cut); // also while the compositions' pictures are decoded
     const bool isDecoded =
         std::ranges::all_of(cut.members, [](const Member& each) { return hasItsPictures(*each.layer); });
-    if (isDecoded ? late < patience && !isReady(cut) : late < longestDecoding) {
+    if (isDecoded ? late < patience && !areSourcesReady : late < longestDecoding) {
         if (late >= 0)
             for (Member& member : cut.members) std::ranges::for_each(member.sources, &AwaitedSource::giveUp);
         return false;

@@ -1,6 +1,7 @@
 #include "Stage.h"
 #include "app/core/layers/templates/HYLayerTemplateRepository.h"
 #include "app/core/show/HYShowController.h"
+#include "app/core/sources/base/AwaitedSource.h"
 #include "platform/testing/Testing.h"
 
 #include <QBuffer>
@@ -61,6 +62,35 @@ TEST_F(Frame, ALargePictureInACompositionHoldsUpNoFrame) {
         return false;
     }));
     EXPECT_GT(framesBefore, 0);
+}
+
+// A playlist opens its film only when it is asked. Nobody may wait for another to do so, or its name would go on air.
+TEST_F(Frame, AllSourcesBringTheirPicturesWhileThoseOfACompositionAreDecoded) {
+    struct Film : HYSource, FirstPictureOnDemand {
+        using HYSource::HYSource;
+        HYSourceCategory category() const override { return {}; }
+        bool bringFirstPicture() override {
+            wasAsked = true;
+            return false;
+        }
+        void holdFirstPicture(bool) override {}
+        bool holdsFirstPicture() const override { return false; }
+        bool wasAsked = false;
+    };
+    std::vector<Ref<Film>> films;
+    {
+        const LiveSwitches::Together oneFrame(*show->layers);
+        for (const char* photo : {"a photo", ""}) {
+            const auto film = films.emplace_back(make<Film>(show));
+            show->sourceRepository->insertSource(film);
+            const auto layer =
+                show->layers->insertLayerTemplate(layerTemplate({{videoA, "image"}}, "#ff0000", photo), 0);
+            layer->editSetting()->setSource(film, videoA);
+            layer->changeLiveSetting(layer->editSetting());
+        }
+    }
+    for (const auto& film : films) EXPECT_TRUE(film->wasAsked);
+    for (const auto& layer : show->layers->layers()) layer->shutdownForced(true);
 }
 
 TEST_F(Frame, ThePictureBelowReachesOnlyThoseWhoAsk) {
