@@ -1,7 +1,7 @@
 #include "platform/composition/PortValue.h"
 
+#include "platform/composition/StoredPictures.h"
 #include "platform/data/Values.h"
-#include "platform/graphics/PictureFile.h"
 
 #include <QBuffer>
 #include <QLocale>
@@ -133,10 +133,10 @@ template <> std::optional<Image> portValue(const QVariant& value) {
         const auto buffer = value.value<std::shared_ptr<PixelBuffer>>();
         return buffer ? Image(buffer) : Image();
     }
-    QImage picture;
-    if (value.typeId() == QMetaType::QImage) picture = value.value<QImage>();
-    if (value.typeId() == QMetaType::QByteArray) picture = strangersPicture(value.toByteArray());
-    return picture.isNull() ? std::nullopt : std::optional(Image(picture));
+    PixelBufferRef picture;
+    if (value.typeId() == QMetaType::QImage) picture = PixelBuffer::fromImage(value.value<QImage>());
+    if (value.typeId() == QMetaType::QByteArray) picture = decodedPicture(value.toByteArray());
+    return picture ? std::optional(Image(picture)) : std::nullopt;
 }
 
 template <> std::optional<Structure> portValue(const QVariant& value) {

@@ -14,8 +14,9 @@ static const QString className = QStringLiteral("StoredPicture"), dataKey = QStr
 static void gather(QList<QByteArray>& files, const PatchDescription& patch) {
     for (const auto& node : patch.nodes)
         if (node) gather(files, *node);
+    if (patch.className != className) return;
     const QVariant data = patch.settings.value(dataKey, patch.inputValues.value(dataKey));
-    if (patch.className == className && data.typeId() == QMetaType::QByteArray) files.append(data.toByteArray());
+    if (data.typeId() == QMetaType::QByteArray) files.append(data.toByteArray());
 }
 
 QList<QByteArray> storedPictures(const CompositionRef& composition) {
@@ -27,21 +28,24 @@ QList<QByteArray> storedPictures(const CompositionRef& composition) {
 PixelBufferRef decodedPicture(const QByteArray& file) {
     struct Decoded {
         QByteArray file; // held, so that no other file gets its address
-        bool isUnderWay = true;
+        bool isUnderWay = true, isBroken = false;
         std::weak_ptr<const PixelBuffer> picture = {};
+
+        // Nobody else has the file any more, or it would have to be decoded anew.
+        bool isOver() const { return !isUnderWay && (file.isDetached() || (!isBroken && picture.expired())); }
     };
     static auto& mutex = *new std::mutex;
     static auto& change = *new std::condition_variable;
     static auto& all = *new std::list<Decoded>;
     std::unique_lock lock(mutex);
     for (;;) {
-        std::erase_if(all, [](const Decoded& each) { return !each.isUnderWay && each.picture.expired(); });
+        std::erase_if(all, std::mem_fn(&Decoded::isOver));
         const auto isSame = [&](const Decoded& each) { return each.file.constData() == file.constData(); };
         const auto known = std::ranges::find_if(all, isSame);
         if (known == all.end()) break;
         if (known->isUnderWay)
             change.wait(lock);
-        else if (auto picture = known->picture.lock())
+        else if (auto picture = known->picture.lock(); picture || known->isBroken)
             return picture;
     }
     Decoded& decoded = all.emplace_back(file);
@@ -52,7 +56,8 @@ PixelBufferRef decodedPicture(const QByteArray& file) {
         change.notify_all();
     });
     const PixelBufferRef picture = PixelBuffer::fromImage(strangersPicture(file));
-    decoded.picture = picture; // looked at only when it is no longer under way
+    decoded.picture = picture; // both are looked at only when it is no longer under way
+    decoded.isBroken = !picture;
     return picture;
 }
 
@@ -64,8 +69,7 @@ public:
 
     QStringList plugInKeys() const override { return {dataKey}; }
     void setSerializedValue(const QVariant& value, const QString&) override {
-        image = value.typeId() == QMetaType::QByteArray ? Image(decodedPicture(value.toByteArray()))
-                                                        : portValue<Image>(value).value_or(Image());
+        image = portValue<Image>(value).value_or(Image());
     }
     bool execute(const Execution&) override { return true; }
 };

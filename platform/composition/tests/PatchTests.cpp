@@ -230,11 +230,16 @@ TEST(Patches, PicturesTakeNoNewMemoryOverTime) {
     EXPECT_LE(MemoryShelf::common()->alive(), before);
 }
 
-TEST(Patches, CopiesShareTheirStoredPicture) {
+static QByteArray pictureFile(int side) {
     QByteArray file;
     QBuffer buffer(&file);
     buffer.open(QIODevice::WriteOnly);
-    ASSERT_TRUE(QImage(8, 8, QImage::Format_RGB32).save(&buffer, "PNG"));
+    EXPECT_TRUE(QImage(side, side, QImage::Format_RGB32).save(&buffer, "PNG"));
+    return file;
+}
+
+TEST(Patches, CopiesShareTheirStoredPicture) {
+    const QByteArray file = pictureFile(8);
     const auto composition = alone({{"class", "StoredPicture"}, {"state", QVariantMap{{"data", file}}}});
     CompositionRenderer first(composition), second(composition);
     const auto pixelsOf = [](CompositionRenderer& renderer) {
@@ -245,11 +250,34 @@ TEST(Patches, CopiesShareTheirStoredPicture) {
     EXPECT_EQ(pixelsOf(first), pixelsOf(second));
 }
 
+// The program makes that of a layer, and must not decode the picture for it.
+TEST(Patches, InstancesShareThePictureWithWhichAnInputBegins) {
+    const QVariantMap state = dictionaryOf(R"({"nodes": [{"class": "Picture", "key": "p"}],
+        "publishedInputPorts": [{"node": "p", "port": "image", "key": "logo"}]})");
+    const auto composition = compositionOf(state, {{"inputParameters", QVariantMap{{"logo", pictureFile(8)}}}});
+    const CompositionRenderer first(composition), second(composition);
+    const auto pixelsOf = [](const CompositionRenderer& renderer) {
+        return renderer.valueForInputKey("logo").value<Image>().pixels();
+    };
+    ASSERT_TRUE(pixelsOf(first));
+    EXPECT_EQ(pixelsOf(first), pixelsOf(second));
+}
+
+TEST(Patches, APictureThatCantBeReadIsTriedOnce) {
+    // Only its end tells that it names another file.
+    const QByteArray file = "<svg xmlns='http://www.w3.org/2000/svg'>" + QByteArray("<g/>").repeated(200'000) +
+                            "<image href='other.png'/></svg>";
+    const auto secondsToTry = [&] {
+        const double begin = hostSeconds();
+        EXPECT_FALSE(decodedPicture(file));
+        return hostSeconds() - begin;
+    };
+    const double first = secondsToTry();
+    EXPECT_LT(std::min({secondsToTry(), secondsToTry(), secondsToTry()}), first / 10);
+}
+
 TEST(Patches, APictureThatSeveralThreadsNeedIsDecodedOnce) {
-    QByteArray file;
-    QBuffer buffer(&file);
-    buffer.open(QIODevice::WriteOnly);
-    ASSERT_TRUE(QImage(1000, 1000, QImage::Format_RGB32).save(&buffer, "PNG"));
+    const QByteArray file = pictureFile(1000);
     std::vector<PixelBufferRef> pictures(4);
     {
         std::vector<std::jthread> threads;
