@@ -13,6 +13,7 @@
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "platform/composition/OutsideCalls.h"
 #include "platform/composition/StoredPictures.h"
+#include "platform/graphics/Sampler.h"
 #include "platform/threads/Guard.h"
 #include "platform/threads/HostClock.h"
 
@@ -46,22 +47,17 @@ bool showsPictureBelow(const HYVideoLayer& layer) {
     return readsPictureBelow(layer) && outputFlag(layer, HYProtocolOutputUseCompositedLayersImage).value_or(true);
 }
 
-// A large picture is drawn from smaller ones, which are made when they are first needed and then kept.
-void makeSmallerOnes(const PixelBufferRef& picture) {
-    Canvas tiny({16, 9});
-    tiny.drawImage(Image(picture), QRectF(0, 0, 16, 9));
-    tiny.finish();
-}
-
 std::future<std::vector<PixelBufferRef>> decodeElsewhere(const QList<QByteArray>& files) {
     if (files.isEmpty()) return {};
     const auto pictures = std::make_shared<std::promise<std::vector<PixelBufferRef>>>();
     auto coming = pictures->get_future();
     static const Queue decoding(QStringLiteral("Pictures of layers"), Queue::Serial, Queue::Quality::UserInitiated);
     decoding.async([files, pictures] {
+        constexpr int mostHalvings = 12;
         std::vector<PixelBufferRef> decoded;
+        // A large picture is drawn from smaller ones, which are made when they are first needed and then kept.
         for (const QByteArray& file : files)
-            if (const auto picture = decoded.emplace_back(decodedPicture(file))) makeSmallerOnes(picture);
+            reduced(decoded.emplace_back(decodedPicture(file)), mostHalvings, mostHalvings);
         pictures->set_value(std::move(decoded));
     });
     return coming;

@@ -2,6 +2,9 @@
 #include "app/core/layers/templates/HYLayerTemplateRepository.h"
 #include "app/core/show/HYShowController.h"
 #include "app/core/sources/base/AwaitedSource.h"
+#include "platform/composition/StoredPictures.h"
+#include "platform/frames/PictureMemory.h"
+#include "platform/graphics/Sampler.h"
 #include "platform/testing/Testing.h"
 
 #include <QBuffer>
@@ -62,6 +65,11 @@ TEST_F(Frame, ALargePictureInACompositionHoldsUpNoFrame) {
         return false;
     }));
     EXPECT_GT(framesBefore, 0);
+
+    const auto picture = decodedPicture(storedPictures(layer->composition()).value(0));
+    const int before = MemoryShelf::common()->alive();
+    EXPECT_TRUE(reduced(picture, 3, 3));
+    EXPECT_EQ(MemoryShelf::common()->alive(), before) << "the smaller ones are there, too";
 }
 
 // A playlist opens its film only when it is asked. Nobody may wait for another to do so, or its name would go on air.
