@@ -9,6 +9,7 @@
 #include "app/core/sources/kinds/PictureWork.h"
 #include "platform/data/Files.h"
 #include "platform/graphics/PictureFile.h"
+#include "platform/object/NotificationCenter.h"
 #include "platform/ui/Images.h"
 
 #include <QCryptographicHash>
@@ -194,7 +195,10 @@ bool HYImageVideoSource::loadImageFromFileReference() {
                 --loads->underWay;
                 if (self->loads_ != loads) return;
             }
-            if (content) self->take(*content, load);
+            if (!content) return;
+            self->take(*content, load);
+            // The user was asked about the show when it was opened, which may have been before.
+            if (content->isHeldBack) NotificationCenter::shared().post(ReachWasRefused, self->show().get());
         });
     });
     if (isPlaying_) loads->work->hurry();

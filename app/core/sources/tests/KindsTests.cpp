@@ -190,6 +190,22 @@ TEST_F(Kinds, ADrawingFromAStoredShowShowsOtherFilesOnceTheUserAllowsIt) {
     EXPECT_TRUE(spinUntil([&] { return strangers->troubles->isEmpty(); }));
 }
 
+TEST_F(Kinds, TheUserIsAskedAboutADrawingAlsoWhenItsDiskIsSlow) {
+    const SilentVolume volume;
+    if (!volume.isMounted()) GTEST_SKIP() << "no bindfs here";
+    ASSERT_TRUE(writeFileAtomically(volume.nearPath("drawing.svg"),
+                                    "<svg xmlns='http://www.w3.org/2000/svg'><image href='other.png'/></svg>"));
+    const auto file = show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(volume.path("drawing.svg")),
+                                                                        HYFileReferenceModeAbsolutePath);
+    file->wasChosenHere = false;
+    bool isAsked = false;
+    const Token question = NotificationCenter::shared().observe(
+        show.get(), ReachWasRefused, show.get(), [&](Notification&) { isAsked = !Reach::heldBackIn(*show).isEmpty(); });
+    const auto source = adopt(HYImageVideoSource::withFileReference(show, file));
+    EXPECT_TRUE(spinUntil([&] { return isAsked; }, 60000));
+    EXPECT_TRUE(source->isMissing());
+}
+
 TEST_F(Kinds, AFileThatIsNoPictureSaysSo) {
     const auto file = show->fileRepository->addFileReferenceWithFileURL(write("torn.png", "no picture"),
                                                                         HYFileReferenceModeAbsolutePath);
