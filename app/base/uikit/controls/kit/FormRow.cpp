@@ -189,7 +189,8 @@ FormRow& FormRow::follow(const QString& key, std::function<void(const QVariant&)
     const auto object = subject_.object.lock();
     if (!object) return *this;
     const auto tell = [row = QPointer<FormRow>(this), path = subject_.prefix + key, handler = std::move(handler)] {
-        const auto object = row ? row->subject_.object.lock() : nullptr;
+        // Silenced, it only waits for its end, and the controller that the handler may belong to has gone.
+        const auto object = row && !row->signalsBlocked() ? row->subject_.object.lock() : nullptr;
         if (object) handler(object->valueForKeyPath(path));
     };
     tokens_.push_back(object->observe(subject_.prefix + key, Initial,

@@ -101,6 +101,27 @@ TEST_F(Kit, WhatIsBeingTypedOutlivesAChangeFromElsewhere) {
     }
 }
 
+// The widgets may stay for the rest of the event in which the controller goes.
+TEST_F(Kit, AControllerThatHasGoneHearsNoMoreOfItsObject) {
+    struct Listener : ViewController {
+        QWidget* loadView() override {
+            Form form(this);
+            form.text("Host:", "host").follow("mode", [heard = heard](const QVariant&) { ++*heard; });
+            return form.view();
+        }
+        const std::shared_ptr<int> heard = std::make_shared<int>(0);
+    };
+    auto listener = make<Listener>();
+    const auto heard = listener->heard;
+    listener->representedObject = feed;
+    listener->view()->show();
+    feed->mode = 1;
+    EXPECT_EQ(*heard, 2);
+    listener.reset();
+    feed->mode = 2;
+    EXPECT_EQ(*heard, 2);
+}
+
 TEST_F(Kit, AFormFollowsItsObjectAndTheNextOne) {
     feed->mode = 1;
     EXPECT_EQ(find<PopUpButton>("mode")->currentText(), "Listener");
