@@ -4,6 +4,7 @@
 #include <QApplication>
 #include <QDir>
 #include <QElapsedTimer>
+#include <QStandardPaths>
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
 #include <unistd.h>
@@ -35,6 +36,10 @@ bool spinUntil(const std::function<bool()>& condition, int milliseconds) {
 
 int main(int argc, char** argv) {
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "offscreen");
+    // Which plug-ins GStreamer has is the same for all runs, and to find it out can take a minute on a busy machine.
+    const QString caches = QStandardPaths::writableLocation(QStandardPaths::GenericCacheLocation);
+    if (qEnvironmentVariableIsEmpty("GST_REGISTRY"))
+        qputenv("GST_REGISTRY", QFile::encodeName(caches + "/velaCast-tests/gstreamer"));
     // Settings, support files and what is temporary lie in a folder of this run, so that no run sees another's. Static,
     // since some things are written at exit.
     static const QTemporaryDir home(QDir::tempPath() + "/velaCastTests-XXXXXX");
