@@ -6,6 +6,17 @@ function iceServer(address) {
     return rest ? [{urls: `${scheme}:${rest}`, username: decodeURIComponent(user), credential: decodeURIComponent(password)}] : [];
 }
 
+// A TURN server that is listed without a login, say. With one that the browser refuses it would make no call at all.
+function isUsable(server) {
+    try {
+        new RTCPeerConnection({iceServers: [server]}).close();
+        return true;
+    } catch (error) {
+        console.error(error);
+        return false;
+    }
+}
+
 export class Call {
     #topic; #stream; #page; #socket; #peer; #attempt; #timer; #heartbeat;
     #iceServers = []; #failures = 0; #turn = Promise.resolve();
@@ -31,15 +42,14 @@ export class Call {
 
     #open() {
         const socket = this.#socket = new WebSocket(new URL('socket/websocket', location).href.replace(/^http/, 'ws'));
-        let isAnswered = true; // a phone that changes its network may not learn that the old way is dead
-        socket.onopen = () => {
-            this.#send('phx_join', {role: 'guest', client: this.#client});
-            this.#heartbeat = setInterval(() => {
-                if (!isAnswered) return socket.close();
-                isAnswered = false;
-                this.#send('heartbeat', {}, 'phoenix');
-            }, 10000);
-        };
+        // A phone that changes its network may not learn that the old way is dead, and browsers try for minutes to open one.
+        let isAnswered = true;
+        this.#heartbeat = setInterval(() => {
+            if (!isAnswered) return socket.close();
+            isAnswered = false;
+            this.#send('heartbeat', {}, 'phoenix');
+        }, 10000);
+        socket.onopen = () => this.#send('phx_join', {role: 'guest', client: this.#client});
         // One after the other: a candidate is of use only after its offer.
         socket.onmessage = ({data}) => {
             isAnswered = true;
@@ -62,7 +72,7 @@ export class Call {
             this.#failures = 0;
             if (this.#peer?.connectionState !== 'connected') this.#page.waiting('Waiting for the show…');
         } else if (event === 'arrived') {
-            this.#iceServers = payload.iceServers.flatMap(iceServer);
+            this.#iceServers = payload.iceServers.flatMap(iceServer).filter(isUsable);
         } else if (event === 'hangup' || (event === 'departed' && this.#peer?.connectionState !== 'connected')) {
             this.#endPeer();
             this.#page.waiting('Waiting for the show…');

@@ -102,15 +102,24 @@ struct Calls : CallShow {
         service.waitForFinished();
     }
     bool startService() {
-        service.start(qEnvironmentVariable("VELA_BIN") + "/velacast-calls", {"--secret", folder.filePath("secret")});
+        QFile servers(folder.filePath("servers"));
+        if (!servers.open(QIODevice::WriteOnly) || servers.write("turn://127.0.0.1:9") < 0) return false; // of no use
+        servers.close();
+        service.start(qEnvironmentVariable("VELA_BIN") + "/velacast-calls",
+                      {"--secret", folder.filePath("secret"), "--ice-servers", servers.fileName()});
         return service.waitForReadyRead(60'000);
     }
     static void losePackets(int percent) {
+        const QString some = percent < 100 ? QStringLiteral(" numgen random mod 100 < %1 counter").arg(percent) : "";
+        lose(percent > 0 ? "meta l4proto udp" + some : QString());
+    }
+    // From now on packets of that kind are lost; without one, none.
+    static void lose(const QString& kind) {
         outputOf("nft flush ruleset");
-        if (percent == 0) return;
+        if (kind.isEmpty()) return;
         outputOf("nft add table inet line ; add chain inet line in { type filter hook input priority 0 ; } ; "
-                 "add rule inet line in meta l4proto udp " +
-                 (percent < 100 ? QStringLiteral("numgen random mod 100 < %1 counter drop").arg(percent) : "drop"));
+                 "add rule inet line in " +
+                 kind + " drop");
     }
     static bool joins(Guest& guest, const PartnerCall& call) {
         guest.ask("press join");
@@ -198,6 +207,17 @@ TEST_F(Calls, AGuestWhoVanishesGivesWayToThePlaceholderAndComesBack) {
     qInfo() << "The placeholder came after" << clock.elapsed() << "ms";
     losePackets(0);
     EXPECT_TRUE(eventually([&] { return showsPartner(*source) && source->connectedToPeer(); }));
+}
+
+TEST_F(Calls, AGuestWhoseSocketNeverOpensTriesAnother) {
+    const auto source = addGuest();
+    Guest ann(clips, source->call->link(), "red", annTone);
+    ASSERT_TRUE(eventually([&] { return ann.ask("state") == "ready"; }));
+    lose("tcp dport 8991 tcp flags syn");
+    ann.ask("press join");
+    EXPECT_TRUE(eventually([&] { return ann.ask("text status") == "The connection was lost. Trying again…"; }));
+    lose({});
+    EXPECT_TRUE(eventually([&] { return source->connectedToPeer(); }));
 }
 
 TEST_F(Calls, ACallOutlastsARestartOfTheServiceAndTheLossOfItsSockets) {
