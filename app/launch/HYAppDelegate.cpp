@@ -101,6 +101,7 @@ HYAppDelegate::HYAppDelegate(HYApplication& application) : application_(applicat
     delegate = this;
     QObject::connect(&application, &QCoreApplication::aboutToQuit, &application, [this] { takeDown(); });
     application.setQuitOnLastWindowClosed(false);
+    QCoreApplication::setQuitLockEnabled(false); // nor with a library's last job while no window is open
     handleQuitSignals([this] { quitUnasked(); },
                       [] { return HYDocumentController::sharedDocumentController().isOnAir(); });
     outliveSessionManager();
@@ -177,10 +178,9 @@ void HYAppDelegate::windowWillClose(bool mayOfferDocument) {
             mayOfferDocument &&
             UserDefaults::standard().boolValue("HYUserDefaultsNewDocumentWindowShowWhenNoDocumentsAreOpen") &&
             Actions::target("newDocument:");
-        if (offersDocument)
-            Actions::send("newDocument:");
-        else
-            terminate();
+        if (offersDocument) return void(Actions::send("newDocument:"));
+        velaLog(LogGeneral, 1, QStringLiteral("The last window has closed, and velaCast ends with it"));
+        terminate();
     });
 }
 
