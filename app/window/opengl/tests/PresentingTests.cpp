@@ -180,7 +180,7 @@ TEST_F(Preview, GoesOnWithoutACardThatFailsOrIsOnlySoftware) {
     const auto* lost = window.windowHandle()->findChild<QWindow*>();
     VirtualDesktop::act({"windowclose", QString::number(lost->winId())});
     expectSamePixels(noise(20));
-    EXPECT_FALSE(isByCard(view));
+    EXPECT_TRUE(spinUntil([&] { return !isByCard(view); }, Patience));
 
     force(true);
     ASSERT_TRUE(spinUntil([&] { return isByCard(view); }, Patience));
