@@ -117,6 +117,8 @@ bool PartnerCall::isHeldBack() const {
 void PartnerCall::askService() {
     const auto& login = CallServiceLogin::shared();
     if (isEnded_ || !login->isKnown()) return;
+    const QStringList wanted{serviceURL(), callID(), login->password()};
+    if (std::exchange(asked_, wanted) == wanted && isChecked_) return; // the password was only read again
     retry_.cancel();
     if (std::exchange(isChecked_, false)) updateRoom();
     link = QString();

@@ -62,7 +62,8 @@ private:
     Property<Ref<CallFeed>> feed_{this, "feed"};
     std::vector<Token> observations_;
     Timer retry_;
-    int question_ = 0; // counts those to the service; only the answer to the last is heard
+    int question_ = 0;  // counts those to the service; only the answer to the last is heard
+    QStringList asked_; // address, id and password of that one
     bool isOpen_ = false, isChecked_ = false, isEnded_ = false;
 };
 

@@ -108,6 +108,16 @@ TEST_F(CallShow, AServiceWithAPasswordTakesItFromTheSettings) {
     EXPECT_TRUE(eventually([&] { return login->password() == "oar"; }));
 }
 
+TEST_F(CallShow, NobodyIsHungUpWhenTheKeyRingOpens) {
+    const auto source = addGuest();
+    QStringList told;
+    const Token watch = source->call->status.observe(show.get(), [&](const QString& text) { told += text; });
+    const auto& login = CallServiceLogin::shared();
+    login->password = login->password(); // it has been read again
+    for (int turn = 0; turn < 3; ++turn) endTurn();
+    EXPECT_EQ(told, QStringList());
+}
+
 TEST_F(CallShow, AnOutputTakesCallsOnlyWhileItRuns) {
     const auto output = addOutput();
     const QString id = output->callSettings()->callID();
