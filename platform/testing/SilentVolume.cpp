@@ -33,9 +33,13 @@ SilentVolume::~SilentVolume() {
     pullOut();
 }
 
-void SilentVolume::pullOut() {
+void SilentVolume::breakDown() {
     server_.kill();
     server_.waitForFinished();
+}
+
+void SilentVolume::pullOut() {
+    breakDown();
     if (std::exchange(isMounted_, false)) QProcess::execute("umount", {"-l", folder_.filePath("mounted")});
 }
 

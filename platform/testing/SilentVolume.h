@@ -21,6 +21,8 @@ public:
     // From now on whoever touches the volume is held up until it goes on.
     void stop() const;
     void goOn() const;
+    // As when its server dies: whoever touches the volume hears at once that it is gone.
+    void breakDown();
     // As when its cable is pulled out: whoever has a file open there has lost it, also when it is mounted again.
     void pullOut();
     void plugIn();

@@ -84,10 +84,12 @@ void HYFileWriterOutputDestination::startNow(int attempt) {
                  const Error& error = result.error();
                  // The free name was chosen by another recording too, which was first.
                  if (error.is(PosixErrorDomain, EEXIST) && attempt < attemptsAtAFreeName) return startNow(attempt + 1);
-                 if (result)
+                 if (result) {
                      recordingDidStart();
-                 else if (!error.is(OutputError::domain, OutputError::NotActive))
-                     logError(error);
+                 } else if (!error.is(OutputError::domain, OutputError::NotActive)) {
+                     cannotBegin(error);
+                     if (isActive()) return; // in another folder, and will tell how that went
+                 }
                  didStart(error);
              });
 }
@@ -175,7 +177,7 @@ void HYFileWriterOutputDestination::stopWithError(const Error& reason) {
     if (isInShow()) goOnAfter(reason, duration);
 }
 
-// A share may have gone to sleep since the show was opened.
+// A share may have gone to sleep since the show was opened, or hang just as the file is made.
 void HYFileWriterOutputDestination::cannotBegin(const Error& problem) {
     FileOutputDestination::cannotBegin(problem);
     goOnAfter(problem);

@@ -370,6 +370,22 @@ TEST_F(Recording, BeginsInTheDefaultFolderWhenItsDiskSleepsOn) {
     EXPECT_EQ(room(), -1);
 }
 
+TEST_F(Recording, BeginsInTheDefaultFolderWhenItsDiskFailsAsTheFileIsMade) {
+    SilentVolume disk;
+    if (!disk.isMounted()) GTEST_SKIP() << "no such volumes here";
+    const Recorder output = addRecording("Take.mov");
+    output->recordSettings()->recordLocation = QFileInfo(disk.path("here")).path();
+    output->videoProvider()->selectVideoSourceWithIdentifier("none yet"); // for whose picture the start waits
+    output->start();
+    disk.breakDown();
+    output->videoProvider()->updateProviderType(HYVideoProviderKind::ProgramOut);
+    ASSERT_TRUE(records(output, 1));
+    EXPECT_EQ(QFileInfo(output->lastFileRecordingURL().toLocalFile()).path(),
+              HYMovieUtilities::defaultRecordLocation().toLocalFile());
+    EXPECT_THAT(starts, ElementsAre(0));
+    EXPECT_TRUE(output->troubles->callsForUser());
+}
+
 TEST_F(Recording, AStopEndsTheWaitForADiskThatSleeps) {
     const SilentVolume disk;
     if (!disk.isMounted()) GTEST_SKIP() << "no such volumes here";
