@@ -47,14 +47,27 @@ QUrl MovieFileWriter::URL() const {
     return place_.isEmpty() ? url_ : place_;
 }
 
+// Given by whoever comes first: the disk, or the end of our patience.
+struct MovieFileWriter::Answer {
+    bool give(const Result<void>& result) {
+        const bool isFirst = !isGiven.exchange(true);
+        if (isFirst) handler(result);
+        return isFirst;
+    }
+    const CompletionHandler handler;
+    std::atomic<bool> isGiven{false};
+};
+
 void MovieFileWriter::openOutput(CompletionHandler opened) {
     // Nobody waits for a recording, so a machine that is busy for a moment costs no picture.
     reserveMemory(reserveBytes(), 60);
-    onOutput([opened = std::move(opened)](MovieFileWriter& self) {
+    const auto answer = std::make_shared<Answer>(std::move(opened));
+    onOutput([answer](MovieFileWriter& self) {
         auto begun = self.begin();
         if (!begun) self.movie_.reset();
-        opened(begun);
+        if (!answer->give(begun)) self.finish([](const Result<void>&) {}); // nobody wants that file any more
     });
+    waitFor(answer);
 }
 
 Result<void> MovieFileWriter::begin() {
@@ -163,15 +176,6 @@ void MovieFileWriter::writeAgain(int deletedFile, CompletionHandler written) {
     });
 }
 
-// Given by whoever comes first: the closed file, or the end of our patience.
-struct MovieFileWriter::Answer {
-    void give(const Result<void>& result) {
-        if (!isGiven.exchange(true)) handler(result);
-    }
-    const CompletionHandler handler;
-    std::atomic<bool> isGiven{false};
-};
-
 void MovieFileWriter::closeOutput(CompletionHandler closed) {
     auto answer = std::make_shared<Answer>(std::move(closed));
     onOutput([answer](MovieFileWriter& self) {
@@ -180,10 +184,10 @@ void MovieFileWriter::closeOutput(CompletionHandler closed) {
     waitFor(answer);
 }
 
-void MovieFileWriter::waitFor(const std::shared_ptr<Answer>& closed) {
-    if (closed->isGiven) return;
-    if (isStuck()) return closed->give(diskError(EIO, url_.toLocalFile()));
-    queue_.after(std::chrono::milliseconds(500), [self = refOf(this), closed] { self->waitFor(closed); });
+void MovieFileWriter::waitFor(const std::shared_ptr<Answer>& answer) {
+    if (answer->isGiven) return;
+    if (isStuck()) return void(answer->give(diskError(EIO, url_.toLocalFile())));
+    queue_.after(std::chrono::milliseconds(500), [self = refOf(this), answer] { self->waitFor(answer); });
 }
 
 void MovieFileWriter::finish(const CompletionHandler& closed) {

@@ -17,7 +17,7 @@ public:
     static inline const QString secondsWaitingForDisk = QStringLiteral("SecondsWaitingForDisk");
     // Where the recording lies in the end.
     QUrl URL() const override;
-    // A disk that does not answer for so long ends the recording. 30 s at first.
+    // A disk that does not answer for so long ends the recording, or its start. 30 s at first.
     void setPatience(Seconds patience) { patience_ = clockSpan(patience); }
     // Before the start: a file of so many bytes is large enough, whatever its disk takes.
     void setLargestSize(int64_t bytes) { largestSize_ = bytes; }
@@ -33,7 +33,7 @@ private:
     bool isStuck();                                            // stays so
     void tellWaiting();
     struct Answer;
-    void waitFor(const std::shared_ptr<Answer>& closed);
+    void waitFor(const std::shared_ptr<Answer>& answer);
     // The functions that follow run on the output queue.
     Result<void> begin();
     void append(const SampleBufferRef& coded);

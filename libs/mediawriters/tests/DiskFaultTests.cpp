@@ -2,6 +2,7 @@
 #include "Feed.h"
 #include "libs/mediawriters/MovieFileWriter.h"
 #include "platform/testing/AllDisks.h"
+#include "platform/testing/SilentVolume.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -117,6 +118,21 @@ TEST(DiskFault, EndsTheRecordingOnceAndKeepsWhatWasWritten) {
         EXPECT_GE(events.flashes.size(), 4); // one in two seconds
         EXPECT_GE(events.beeps.size(), 4);
     }
+}
+
+TEST(DiskFault, ADiskThatHangsAsTheFileIsMadeEndsTheStartAndKeepsNoFile) {
+    const vela::testing::SilentVolume disk;
+    if (!disk.isMounted()) GTEST_SKIP() << "no such volumes here";
+    std::optional<Recording> recording(std::in_place, disk.path("late.mov"));
+    recording->writer->setPatience(Seconds(1));
+    disk.stop();
+    const auto started = start(*recording->writer);
+    EXPECT_TRUE(started.error().is(PosixErrorDomain, EIO)) << qPrintable(started.error().localizedDescription());
+    disk.goOn();
+    const Weak<NMMOWriter> writer = recording->writer;
+    recording.reset();
+    EXPECT_TRUE(eventually([&] { return writer.expired(); })); // and with it the work on the disk
+    EXPECT_FALSE(QFileInfo::exists(disk.nearPath("late.mov")));
 }
 
 TEST(DiskFault, AFullDiskLeavesAPlainMovieUpToThere) {
