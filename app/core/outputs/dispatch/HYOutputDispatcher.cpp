@@ -268,8 +268,7 @@ void HYOutputDispatcher::checkPerformance() {
 
 void HYOutputDispatcher::writerDidFinishWithError(const Ref<NMMOWriter>&, const Error& error) {
     const auto self = refOf(this);
-    if (const auto delegate = std::exchange(delegate_, {}).lock())
-        delegate->outputDispatcherDidFinishWithError(*this, error);
+    if (const auto delegate = delegate_.lock()) delegate->outputDispatcherDidFinishWithError(*this, error);
 }
 
 void HYOutputDispatcher::writerDidWriteBytes(const Ref<NMMOWriter>&, int64_t size) {

@@ -17,7 +17,7 @@ class OpenWriter;
 class HYOutputDispatcherDelegate {
 public:
     virtual ~HYOutputDispatcherDelegate() = default;
-    // On the main thread, at most once: the writer has ended by itself. This may come during or after a stop.
+    // On the main thread: the writer has ended by itself, or its disk has lost something later. Also after a stop.
     virtual void outputDispatcherDidFinishWithError(HYOutputDispatcher& dispatcher, const Error& error) = 0;
 };
 
@@ -36,7 +36,7 @@ public:
     ~HYOutputDispatcher() override;
     const Ref<NMMOWriter>& writer() const { return writer_; }
 
-    // The three functions that follow are called before the start.
+    // The three functions that follow are called before the start. The delegate may be taken away at any time.
     void setDelegate(const Weak<HYOutputDispatcherDelegate>& delegate) { delegate_ = delegate; }
     // 0: frames pass as they come. With 1 they are repeated or left out to make the show's rate, with another number
     // to make the usual rate of so many whole frames a second, such as 29.

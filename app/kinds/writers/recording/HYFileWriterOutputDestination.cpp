@@ -154,9 +154,10 @@ void HYFileWriterOutputDestination::stopWithError(const Error& reason) {
     const QVariantMap told{{HYFileWriterOutputDestinationDidStopNotificationURLKey, url},
                            {RecordingStopTimeKey, hostSeconds()},
                            {RecordingIsProgramKey, videoProvider()->providerType() == HYVideoProviderKind::ProgramOut}};
-    stopRun([self = refOf(this), url, told, reason, announces = isInShow()](const Result<void>& closed) {
-        // What follows from a disk that is gone is no news, and that the file could be closed says little.
-        const bool wasDiskGone = isDiskGone(reason);
+    // What follows from a disk that is gone is no news, and that the file could be closed says little.
+    const bool wasDiskGone = isDiskGone(reason);
+    if (wasDiskGone) dispatcher->setDelegate({});
+    stopRun([self = refOf(this), url, told, reason, wasDiskGone, announces = isInShow()](const Result<void>& closed) {
         if (!closed && closed.error() != reason && !wasDiskGone) self->logError(closed.error());
         HYRecordingManager::sharedManager().recordingDidEnd(url, !wasDiskGone && !isDiskGone(closed.error()));
         if (announces) self->fileDidClose(told);

@@ -341,16 +341,32 @@ TEST_F(Recording, GoesOnInANewFileAfterAMishapOfACodecButNotAgainAndAgain) {
 
 TEST_F(Recording, WhatASlowDiskLosesAfterTheEndIsTold) {
     const Recorder output = addRecording();
-    output->start();
-    ASSERT_TRUE(records(output, 30));
-    const QString path = output->lastFileRecordingURL().toLocalFile();
-    allDisks.set(true);
-    output->stop();
-    ASSERT_TRUE(eventually([&] { return closed.contains(path); }));
-    EXPECT_TRUE(noted().contains(path)) << "the program may quit before the disk is done";
-    EXPECT_EQ(issueOf(output), "");
-    allDisks.set(false, ENOSPC);
-    EXPECT_TRUE(eventually([&] { return issueOf(output).find("is full") != std::string::npos; }));
+    const QString usual = HYMovieUtilities::defaultRecordLocation().toLocalFile();
+    ASSERT_TRUE(QDir().mkpath(usual));
+    output->recordSettings()->recordLocation = usual; // there is no other in which it could go on
+    const struct {
+        Error end;
+        bool isNews;
+    } cases[] = {{{}, true},
+                 {Error::describing("test", 1, "Torn"), true},
+                 {Error::describing(PosixErrorDomain, EIO, "Gone"), false}};
+    for (const auto& [end, isNews] : cases) {
+        const std::string reason = end ? end.localizedDescription().toStdString() : "";
+        SCOPED_TRACE(reason);
+        output->start();
+        ASSERT_TRUE(records(output, 30));
+        const QString path = output->lastFileRecordingURL().toLocalFile();
+        allDisks.set(true);
+        const auto dispatcher = output->outputDispatcher();
+        end ? dispatcher->writerDidFinishWithError(dispatcher->writer(), end) : output->stop();
+        ASSERT_TRUE(eventually([&] { return closed.contains(path); }));
+        EXPECT_TRUE(noted().contains(path)) << "the program may quit before the disk is done";
+        EXPECT_EQ(issueOf(output), reason);
+        allDisks.set(false, ENOSPC);
+        const auto isToldAsFull = [&] { return issueOf(output).find("is full") != std::string::npos; };
+        EXPECT_EQ(spinUntil(isToldAsFull, isNews ? 60000 : 1000), isNews);
+        allDisks.set(false);
+    }
 }
 
 TEST_F(Recording, BeginsInTheDefaultFolderWhenItsDiskSleepsOn) {
