@@ -182,7 +182,9 @@ TEST_F(Fullscreen, ComesBackWithItsShowButNotOverAnotherOrTheOperator) {
     const auto opens = [&](const Ref<HYOutputDestinationManager>& outputs) {
         outputs->restoreWithDictionaryRepresentations(stored);
         outputs->restoreActivity();
-        return outputs->toArray().at(0)->isLive();
+        const auto back = outputs->toArray().at(0);
+        EXPECT_NE(back->isLive(), back->troubles->gravest().text.contains("in use"));
+        return back->isLive();
     };
     const auto other = make<HYOutputDestinationManager>(make<HYOutputDestinationContext>(show));
     EXPECT_FALSE(opens(other));

@@ -42,6 +42,18 @@ QScreen* mirror() {
     return found == screens.end() ? nullptr : *found;
 }
 
+// By the picture of another show, which may be on air, or by the user: on another computer the screen on which somebody
+// works may have the name of the hall's.
+bool isInUse(const QScreen* screen) {
+    return isCovered(screen) || showSame(screen, PictureWindow::operatorsScreen());
+}
+
+Error screenIsInUse(const QScreen& screen) {
+    return Error::describing(HYOutputDestinationError::domain, HYOutputDestinationError::DeviceUnavailable,
+                             screen.name() + " was in use when the show was opened.",
+                             "Press Start to cover it all the same, or choose another screen.");
+}
+
 Trouble noFreeScreen() {
     const QScreen* projector = mirror();
     if (!projector) return {.text = "There is no other free screen.", .weight = Trouble::Weight::Note};
@@ -197,8 +209,8 @@ void HYFullscreenOutputDestination::start() {
     if (!verifyStartConditions()) return;
     if (window_) return didStart(HYOutputDestinationError::errorWithCode(HYOutputDestinationError::AlreadyActive));
     QScreen* screen = chosenScreen();
-    if (!screen) {
-        const Error error = screenIsMissing();
+    if (!screen || (isComingBack_ && isInUse(screen))) {
+        const Error error = screen ? screenIsInUse(*screen) : screenIsMissing();
         logError(error);
         return didStart(error);
     }
@@ -214,12 +226,10 @@ void HYFullscreenOutputDestination::start() {
     didStart({});
 }
 
-// Not over the picture of another show, which may be on air, nor over the user's own window: on another computer its
-// screen may have the name of the hall's.
 void HYFullscreenOutputDestination::restoreActivity() {
-    const QScreen* screen = chosenScreen();
-    const bool isInUse = screen && (isCovered(screen) || showSame(screen, PictureWindow::operatorsScreen()));
-    if (!isInUse) HYWriterOutputDestination::restoreActivity();
+    isComingBack_ = true;
+    HYWriterOutputDestination::restoreActivity();
+    isComingBack_ = false;
 }
 
 void HYFullscreenOutputDestination::openWindow(QScreen* screen) {

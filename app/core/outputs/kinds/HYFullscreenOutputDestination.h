@@ -53,6 +53,7 @@ private:
     void openWindow(QScreen* screen);
     void screenDidChange();
 
+    bool isComingBack_ = false;       // with its show
     PictureWindow* window_ = nullptr; // owned while it runs; the main thread's
     mutable std::mutex mutex_;        // for the next
     std::function<void(std::function<PixelBufferRef()>)> inlet_;
