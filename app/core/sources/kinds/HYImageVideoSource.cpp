@@ -59,6 +59,7 @@ struct Origin {
     }
 };
 
+constexpr qint64 largestFile = qint64(1) << 30;
 constexpr int iconSide = 512; // pixels; lists draw it again and again
 
 } // namespace
@@ -78,7 +79,7 @@ struct HYImageVideoSource::Content {
 struct HYImageVideoSource::Loads {
     // From any thread; nothing for the bytes that were read last. A file that has only moved is not decoded again.
     std::optional<Content> read(const QString& path, QSize program, const Origin& origin) {
-        const QByteArray bytes = readFile(path, qint64(1) << 30).valueOr({});
+        const QByteArray bytes = readFile(path, largestFile).valueOr({});
         const Reach reach = reachOf(bytes, origin.name);
         const bool isHeldBack = origin.holdsBack(reach);
         const size_t found = qHash(bytes, isHeldBack);
@@ -166,12 +167,18 @@ bool HYImageVideoSource::loadImageFromFileReference() {
     const auto file = fileReference();
     if (!file || !file->canBeOpened()) return false;
     const QString path = file->fileURL().toLocalFile();
-    const bool isFar = isFarFile(path);
-    const auto look = [path] { return ImageFile::sizeOf(path); };
-    const QSize size = isFar ? QSize(0, 0) : lookAtFile(path, briefPatience, look).value_or(QSize(0, 0));
+    const bool isFar = isFarFile(path), isFirst = isMissing();
     const QSize program = programSize();
     const Origin origin{file->filename(), file->wasChosenHere, show()};
-    const bool comesLater = isFar || ImageFile::isPhoto(size), isFirst = isMissing();
+    // The size, and what a drawing reaches that may show other files: those can be photos, too.
+    const auto look = [path, origin] {
+        const QSize size = ImageFile::sizeOf(path);
+        const Reach reach = size.isEmpty() ? reachOf(readFile(path, largestFile).valueOr({}), origin.name) : Reach();
+        return std::pair(size, origin.holdsBack(reach) ? Reach() : reach);
+    };
+    const std::pair unknown(QSize(0, 0), Reach());
+    const auto [size, reach] = isFar ? unknown : lookAtFile(path, briefPatience, look).value_or(unknown);
+    const bool comesLater = isFar || ImageFile::isPhoto(size) || !reach.target.isEmpty();
 
     std::unique_lock lock(mutex_);
     const auto loads = loads_;
@@ -184,6 +191,7 @@ bool HYImageVideoSource::loadImageFromFileReference() {
     }
     ++loads->underWay;
     if (isFirst) size_ = size;
+    if (!reach.target.isEmpty()) reach_ = reach; // the show may be saved before the drawing is there
     loads->work = PictureWork::begin(path, [weak = weakOf(this), path, program, origin, loads, load] {
         if (weak.expired()) return;
         const auto content = loads->read(path, program, origin);

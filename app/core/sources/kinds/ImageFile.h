@@ -19,7 +19,7 @@ struct ImageFile {
     // others are decoded with fewer pixels, but more than a program of that size shows.
     static ImageFile decode(const QByteArray& bytes, QSize program = {});
     static std::atomic<qint64> roomForWholePhotos; // in bytes; tests set it
-    // Of the upright picture, without decoding it; empty when the file is no image.
+    // Of the upright picture, without decoding it; empty for no image, and for a drawing that names other files.
     static QSize sizeOf(const QString& path);
     // Whether decoding a picture of that size takes so long that nobody may wait for it.
     static bool isPhoto(QSize size) { return qint64(size.width()) * size.height() > 4'000'000; }

@@ -175,9 +175,11 @@ TEST_F(Kinds, ADrawingFromAStoredShowShowsOtherFilesOnceTheUserAllowsIt) {
         return adopt(HYImageVideoSource::withFileReference(show, file));
     };
     const auto own = sourceOf("own.svg", false);
-    EXPECT_EQ(colorOf(own->videoFrame()), Qt::red);
-    own->dictionaryRepresentation(); // saved
-    EXPECT_EQ(colorOf(sourceOf("own.svg", true)->videoFrame()), Qt::red);
+    EXPECT_TRUE(own->isMissing()) << "the main thread has decoded what it shows, which may be photos";
+    own->dictionaryRepresentation(); // saved meanwhile
+    const auto stored = sourceOf("own.svg", true);
+    for (const auto& source : {own, stored})
+        EXPECT_TRUE(spinUntil([&] { return colorOf(source->videoFrame()) == Qt::red; }, 60000));
 
     const auto strangers = sourceOf("stranger's.svg", true);
     EXPECT_TRUE(strangers->isMissing());
