@@ -10,6 +10,7 @@
 #include "platform/threads/ThreadChecks.h"
 
 #include <QScopedValueRollback>
+#include <ranges>
 
 namespace vela {
 
@@ -100,13 +101,16 @@ void LiveSwitches::add(const Ref<HYVideoLayer>& layer) {
     performWhatIsReady();
 }
 
-// Asks the sources of all members, as some begin to bring their first picture only then. Those of one member are asked
-// in turn: none may draw before the ones that it draws with are there.
+// Asks all sources, as some begin to bring their first picture only then, but none before the ones that it draws with
+// are there.
 bool LiveSwitches::isReady(const Cut& cut) {
-    bool areReady = true;
+    std::vector<const AwaitedSource*> missing;
     for (const Member& member : cut.members)
-        areReady &= std::all_of(member.sources.rbegin(), member.sources.rend(), std::mem_fn(&AwaitedSource::isReady));
-    return areReady;
+        for (const AwaitedSource& source : member.sources | std::views::reverse) {
+            const auto isDrawnWith = [&](const AwaitedSource* other) { return source.drawsWith(*other); };
+            if (std::ranges::any_of(missing, isDrawnWith) || !source.isReady()) missing.push_back(&source);
+        }
+    return missing.empty();
 }
 
 bool LiveSwitches::perform(Cut& cut) {

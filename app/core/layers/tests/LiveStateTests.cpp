@@ -93,14 +93,42 @@ TEST_F(LiveState, ASourceThatLostItsPictureOnAirStaysSoWhenItsLayerGetsAnother) 
 class Film : public Camera, public FirstPictureOnDemand {
 public:
     using Camera::Camera;
-    bool bringFirstPicture() override { return true; }
+    bool bringFirstPicture() override { return wasAsked = true; }
     void holdFirstPicture(bool) override {}
     bool holdsFirstPicture() const override { return false; }
     void setIsCued(bool cued) override { isCued = cued; }
     bool canBeCued() const override { return true; }
 
-    std::atomic<bool> isCued = false;
+    std::atomic<bool> isCued = false, wasAsked = false;
 };
+
+static auto addFilterTemplate(const QString& path, const QList<PassedPort>& inputs) {
+    const QVariantMap attributes{{"protocols", QVariantList{CompositionProtocolImageFilter}}};
+    EXPECT_TRUE(writePropertyListFile(
+        path, compositionDictionary(QList<PassedPort>{{"inputImage", "image"}} + inputs, attributes)));
+    return HYFilterTemplateRepository::sharedFilterTemplateRepository().addTemplateAtURL(QUrl::fromLocalFile(path));
+}
+
+TEST_F(LiveState, ASourceWaitsOnlyForThoseThatItDrawsWith) {
+    const QString videoB = "hyIn_VideoSourceBImage";
+    const auto dead = addCamera();
+    dead->scheduleVideoFrame(nullptr);
+    const auto film = make<Film>(show), masked = make<Film>(show);
+    for (const auto& source : {film, masked}) show->sourceRepository->appendSource(source);
+    masked->filterChain()
+        .addNewFilterFromTemplate(addFilterTemplate(folder_.filePath("mask.qtz"), {{videoA, "image"}}))
+        ->setSource(dead, videoA);
+    const Layer layer = addLayer(1, {{videoB, "image"}});
+    layer->editSetting()->setSource(film, videoA);
+    layer->editSetting()->setSource(masked, videoB);
+    layer->toggleActiveState();
+    EXPECT_TRUE(film->wasAsked);
+    EXPECT_FALSE(masked->wasAsked);
+
+    dead->scheduleVideoFrame(std::make_shared<NMNSImageFrame>(QImage(4, 4, QImage::Format_RGB32)));
+    EXPECT_TRUE(spinUntil([&] { return layer->liveState() == Live; }));
+    EXPECT_TRUE(masked->wasAsked);
+}
 
 TEST_F(LiveState, TheFilmOfALayerThatIsOffIsKeptReady) {
     const auto film = make<Film>(show);
@@ -362,12 +390,7 @@ TEST_F(LiveState, ObeysHotKeys) {
 }
 
 TEST_F(LiveState, HotKeysReachTheFiltersOfShownSources) {
-    const QString path = folder_.filePath("filter.qtz");
-    ASSERT_TRUE(writePropertyListFile(
-        path, compositionDictionary({{"inputImage", "image"}, {"by", "boolean"}},
-                                    {{"protocols", QVariantList{CompositionProtocolImageFilter}}})));
-    auto& repository = HYFilterTemplateRepository::sharedFilterTemplateRepository();
-    const auto filterTemplate = repository.addTemplateAtURL(QUrl::fromLocalFile(path));
+    const auto filterTemplate = addFilterTemplate(folder_.filePath("filter.qtz"), {{"by", "boolean"}});
     const auto shown = addCamera(), other = addCamera();
     for (const auto& camera : {shown, other})
         camera->filterChain().setHotKeys({{"by", hotkey(Qt::Key_F)}},

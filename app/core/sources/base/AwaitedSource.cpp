@@ -29,6 +29,11 @@ bool AwaitedSource::isReady() const {
     return !whole || !whole->show() || !whole->hasVideo() || whole->videoFrame(); // "None" is in no show
 }
 
+bool AwaitedSource::drawsWith(const AwaitedSource& other) const {
+    const auto* whole = dynamic_cast<const HYSource*>(source_.get());
+    return whole && whole->isUsingSource(dynamic_cast<const HYSource*>(other.source_.get()));
+}
+
 // A card with the source's name: what is on air must not be taken for a fault of the program.
 static VideoFrameRef placeholder(const QString& name) {
     QImage picture(1280, 720, QImage::Format_RGB32);

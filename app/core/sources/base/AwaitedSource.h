@@ -30,6 +30,7 @@ public:
 
     // Whether the program can show it: its first picture is there, or none will come.
     bool isReady() const;
+    bool drawsWith(const AwaitedSource& other) const;
     // The program waits no longer: a source without a picture gets a placeholder, and is ready with that in a moment.
     void giveUp();
 
