@@ -10,6 +10,7 @@
 #include "app/core/show/HYShowSettings.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/HYSource.h"
+#include "app/core/sources/kinds/PictureWork.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "platform/composition/OutsideCalls.h"
 #include "platform/composition/StoredPictures.h"
@@ -47,12 +48,13 @@ bool showsPictureBelow(const HYVideoLayer& layer) {
     return readsPictureBelow(layer) && outputFlag(layer, HYProtocolOutputUseCompositedLayersImage).value_or(true);
 }
 
-std::future<std::vector<PixelBufferRef>> decodeElsewhere(const QList<QByteArray>& files) {
+std::pair<std::future<std::vector<PixelBufferRef>>, std::shared_ptr<PictureWork>>
+decodeElsewhere(const QList<QByteArray>& files) {
     if (files.isEmpty()) return {};
     const auto pictures = std::make_shared<std::promise<std::vector<PixelBufferRef>>>();
     auto coming = pictures->get_future();
     static const Queue decoding(QStringLiteral("Pictures of layers"), Queue::Serial, Queue::Quality::UserInitiated);
-    decoding.async([files, pictures] {
+    auto work = PictureWork::begin(decoding, [files, pictures] {
         constexpr int mostHalvings = 12;
         std::vector<PixelBufferRef> decoded;
         // A large picture is drawn from smaller ones, which are made when they are first needed and then kept.
@@ -60,7 +62,7 @@ std::future<std::vector<PixelBufferRef>> decodeElsewhere(const QList<QByteArray>
             reduced(decoded.emplace_back(decodedPicture(file)), mostHalvings, mostHalvings);
         pictures->set_value(std::move(decoded));
     });
-    return coming;
+    return {std::move(coming), std::move(work)};
 }
 
 void feedSharedValues(HYVideoLayer& layer, const QHash<QString, QVariant>& sharedValues) {
@@ -126,8 +128,10 @@ void ProgramComposer::followStack(Show& show) {
     if (std::exchange(previewedLayer_, layer.get()) != layer.get() || hasChanged)
         previewedIndex_ = int(arrangement_->layers.indexOf(layer));
 
-    for (const Layer& added : show.layers->takeLayersToWarmUp())
-        coldLayers_.push_back({added, decodeElsewhere(storedPictures(added->composition()))});
+    for (const Layer& added : show.layers->takeLayersToWarmUp()) {
+        auto [pictures, decoding] = decodeElsewhere(storedPictures(added->composition()));
+        coldLayers_.push_back({added, std::move(pictures), std::move(decoding)});
+    }
 
     if (!hasChanged || !show.sourceRepository) return;
     QList<Ref<RenderedSource>> inUse;
@@ -152,8 +156,12 @@ void ProgramComposer::warmUpLayers(const Frame& frame) {
     const uint64_t begin = hostTime();
     for (auto next = coldLayers_.begin(); next != coldLayers_.end() && hostTime() - begin < budget;) {
         const auto cold = next++;
-        if (cold->pictures.valid() && cold->pictures.wait_for(0s) != std::future_status::ready) continue;
-        if (const Layer layer = cold->layer.lock()) warmUp(*layer, frame);
+        const Layer layer = cold->layer.lock();
+        if (cold->pictures.valid() && cold->pictures.wait_for(0s) != std::future_status::ready) {
+            if (layer && layer->requestedSetting()) cold->decoding->hurry(); // it is to go on air
+            continue;
+        }
+        if (layer) warmUp(*layer, frame);
         coldLayers_.erase(cold);
     }
 }

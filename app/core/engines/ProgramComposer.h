@@ -11,6 +11,7 @@ namespace vela {
 
 class Canvas;
 class HYProgramRenderingEngine;
+class PictureWork;
 
 // Draws the frames of the program: the layers that are on air, from the bottom up, with all that their compositions
 // are told and all that they answer. Layers that are off are looked at only when the stack has changed. Used by the
@@ -56,6 +57,7 @@ private:
     struct ColdLayer {
         Weak<HYVideoLayer> layer;
         std::future<std::vector<PixelBufferRef>> pictures; // invalid if there are none
+        std::shared_ptr<PictureWork> decoding;             // null then
     };
     std::list<ColdLayer> coldLayers_;
     TallyReport tally_;

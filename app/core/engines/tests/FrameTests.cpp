@@ -26,6 +26,13 @@ using Preview = Frame;
 
 const QString videoA = "hyIn_VideoSourceAImage", below = HYProtocolInputCompositedLayersImage;
 
+QByteArray photoOf(const QSize& size) {
+    QBuffer file;
+    file.open(QIODevice::WriteOnly);
+    EXPECT_TRUE(QImage(size, QImage::Format_RGB32).save(&file, "JPEG"));
+    return file.data();
+}
+
 } // namespace
 
 TEST_F(Frame, LiveLayersLieOverEachOtherAndWarmUpsStayUnseen) {
@@ -51,12 +58,8 @@ TEST_F(Frame, LiveLayersLieOverEachOtherAndWarmUpsStayUnseen) {
 }
 
 TEST_F(Frame, ALargePictureInACompositionHoldsUpNoFrame) {
-    QByteArray photo;
-    QBuffer buffer(&photo);
-    buffer.open(QIODevice::WriteOnly);
-    ASSERT_TRUE(QImage(4000, 3000, QImage::Format_RGB32).save(&buffer, "JPEG"));
     addLiveLayer({}, "#0000ff");
-    const auto layer = show->layers->insertLayerTemplate(layerTemplate({}, "#ff0000", photo), 0);
+    const auto layer = show->layers->insertLayerTemplate(layerTemplate({}, "#ff0000", photoOf({4000, 3000})), 0);
     layer->changeLiveSetting(layer->editSetting());
     int framesBefore = 0; // none if the program decodes it
     EXPECT_TRUE(spinUntil([&] {
@@ -70,6 +73,17 @@ TEST_F(Frame, ALargePictureInACompositionHoldsUpNoFrame) {
     const int before = MemoryShelf::common()->alive();
     EXPECT_TRUE(reduced(picture, 3, 3));
     EXPECT_EQ(MemoryShelf::common()->alive(), before) << "the smaller ones are there, too";
+}
+
+TEST_F(Frame, ALayerThatIsAskedForWaitsForNoPicturesOfOthers) {
+    const QByteArray large = photoOf({3000, 2000});
+    Ref<HYVideoLayer> last;
+    for (int i = 0; i < 12; ++i) last = show->layers->insertLayerTemplate(layerTemplate({}, "#0000ff", large), 0);
+    const auto asked = show->layers->insertLayerTemplate(layerTemplate({}, "#ff0000", photoOf({8, 8})), 0);
+    asked->changeLiveSetting(asked->editSetting());
+    EXPECT_TRUE(spinUntil([&] { return colorOf(frame()) == QColor(Qt::red); }, 60000));
+    EXPECT_FALSE(last->isCompositionInitialized);
+    EXPECT_TRUE(spinUntil([&] { return frame(), last->isCompositionInitialized.load(); }, 60000));
 }
 
 // A playlist opens its film only when it is asked. Nobody may wait for another to do so, or its name would go on air.

@@ -11,19 +11,22 @@ static const Queue& makeQueue(const char* name) {
 
 std::shared_ptr<PictureWork> PictureWork::begin(const QString& path, Block work) {
     static const Queue &near = makeQueue("Pictures"), &far = makeQueue("Pictures on other disks");
+    if (!isFarFile(path)) return begin(near, std::move(work));
     const auto self = std::make_shared<PictureWork>();
     self->work_ = std::move(work);
-    const auto run = [self] { self->run(); };
-    if (!isFarFile(path)) {
-        near.async(run);
-        return self;
-    }
-    far.async([self, path, run] { // small ones first
+    far.async([self, path] { // small ones first
         if (!self->hasBegun_ && ImageFile::isPhoto(ImageFile::sizeOf(path)))
-            far.async(run);
+            far.async([self] { self->run(); });
         else
-            run();
+            self->run();
     });
+    return self;
+}
+
+std::shared_ptr<PictureWork> PictureWork::begin(const Queue& queue, Block work) {
+    const auto self = std::make_shared<PictureWork>();
+    self->work_ = std::move(work);
+    queue.async([self] { self->run(); });
     return self;
 }
 
