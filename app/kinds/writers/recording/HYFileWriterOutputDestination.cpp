@@ -229,8 +229,7 @@ void HYFileWriterOutputDestination::estimatedTimeRemainingChanged(const MediaTim
     if (level == UnderThirtyMinutes)
         troubles->tell(roomOnDisk,
                        {.text = isLive() ? "Disk space is running low. Recording will stop in less than ~30 minutes."
-                                         : "Disk space will not fit recordings longer than ~30 minutes.",
-                        .kind = Trouble::Kind::Event});
+                                         : "Disk space will not fit recordings longer than ~30 minutes."});
     else if (level == UnderTenMinutes)
         troubles->tell(
             roomOnDisk,

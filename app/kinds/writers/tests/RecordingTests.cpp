@@ -1,6 +1,7 @@
 #include "WriterTest.h"
 #include "app/base/files/HYMovieUtilities.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/document/ShowStartValidation.h"
 #include "app/kinds/writers/recording/HYRecordingManager.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/media/Asset.h"
@@ -440,16 +441,22 @@ TEST_F(Recording, EachLevelOfShortRoomIsToldOnce) {
         {2000, ""}, {1700, "Disk space will not fit recordings longer than ~30 minutes."},
         {1600, ""}, {550, "Disk space will not fit recordings longer than ~10 minutes."},
         {500, ""},  {1900, ""}};
+    const auto tells = [&](const std::string& text) { // before the disk is looked at again
+        return spinUntil([&] { return issueOf(output) == text; }, 2000);
+    };
     for (const auto& [seconds, told] : steps) {
         output->troubles->withdraw(output->troubles->gravest().subject);
         settings->bytesAvailableOnVolume = int64_t(seconds * bytesPerSecond);
-        EXPECT_EQ(issueOf(output), told) << seconds;
+        EXPECT_TRUE(tells(told)) << seconds << ": " << issueOf(output);
     }
     const auto fill = [&](int seconds) { settings->bytesAvailableOnVolume = int64_t(seconds * bytesPerSecond); };
     fill(550);
     EXPECT_THAT(issueOf(output), HasSubstr("~10 minutes"));
     fill(1600);
-    EXPECT_THAT(issueOf(output), HasSubstr("~30 minutes"));
+    EXPECT_TRUE(tells(steps[1].second));
+    const auto question = validateShowStartFor({output});
+    ASSERT_TRUE(question);
+    EXPECT_THAT(question->reason.toStdString(), HasSubstr(steps[1].second));
     fill(550);
     fill(1900);
     EXPECT_EQ(issueOf(output), "") << "the disk has room again";
