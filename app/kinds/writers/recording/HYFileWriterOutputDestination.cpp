@@ -35,6 +35,20 @@ bool isDiskGone(const Error& reason) {
     return reason.domain() == PosixErrorDomain && std::ranges::find(others, reason.code()) == std::end(others);
 }
 
+bool isDiskFull(const Error& reason) {
+    return reason.is(PosixErrorDomain, ENOSPC) || reason.is(PosixErrorDomain, EDQUOT);
+}
+
+// For some minutes: a folder on the disk that has just become full has none.
+bool hasRoom(const QString& folder) {
+    constexpr qint64 leastRoom = 256 << 20; // bytes
+    const auto look = [folder] {
+        const auto volume = volumeOf(folder);
+        return volume && volume->availableBytes > leastRoom;
+    };
+    return lookAtFile(folder, briefPatience, look).value_or(false);
+}
+
 const bool added = addOutputKind<HYFileWriterOutputDestination>(
     {.representedType = "HYFileWriterOutputDestination",
      .typeIdentifier = "com.nemba.velaCast.outputDestination.fileRecording",
@@ -166,9 +180,8 @@ void HYFileWriterOutputDestination::stopWithError(const Error& reason) {
     logEvent(QStringLiteral("Stopped"));
     recordSettings()->folderInUse = QString();
     if (!reason && !otherFolder_.isEmpty())
-        logError(
-            QStringLiteral("The disk of the folder \"%1\" was not there all the time.").arg(recordSettings()->folder()),
-            QStringLiteral("The recording was continued in \"%1\".").arg(pathWithTilde(otherFolder_)));
+        logError(QStringLiteral("The folder \"%1\" does not have the whole recording.").arg(recordSettings()->folder()),
+                 QStringLiteral("The recording was continued in \"%1\".").arg(pathWithTilde(otherFolder_)));
     if (reason) // which no warning about the room shall push aside
         recordSettings()->estimationStrategy = HYRecordSettings::Static;
     else
@@ -184,7 +197,7 @@ void HYFileWriterOutputDestination::cannotBegin(const Error& problem) {
     goOnAfter(problem);
 }
 
-// In a new file, when it was only the old one that failed, and in the usual folder when a disk has failed.
+// In a new file, when it was only the old one that failed, and in the usual folder when a disk has failed or is full.
 void HYFileWriterOutputDestination::goOnAfter(const Error& reason, double duration) {
     const QString usual = HYMovieUtilities::defaultRecordLocation().toLocalFile();
     QString place = QStringLiteral("a new file");
@@ -192,7 +205,8 @@ void HYFileWriterOutputDestination::goOnAfter(const Error& reason, double durati
         recordSettings()->makeFolder(); // whoever took the file away may have taken its folder along
         return startNow();
     }
-    if (isDiskGone(reason) && otherFolder_.isEmpty() && recordSettings()->folder() != usual && QDir().mkpath(usual))
+    const bool mayGoElsewhere = otherFolder_.isEmpty() && recordSettings()->folder() != usual;
+    if (mayGoElsewhere && (isDiskGone(reason) || (isDiskFull(reason) && hasRoom(usual))) && QDir().mkpath(usual))
         place = '"' + pathWithTilde(otherFolder_ = usual) + '"';
     else if (!reason.is(PosixErrorDomain, EFBIG) && // many sticks take no file of more than 4 GB
              !(reason.domain() == MediaErrorDomain && duration > shortestRun))

@@ -306,12 +306,12 @@ TEST_F(Recording, GoesOnInTheDefaultFolderWhenItsDiskIsPulledOut) {
     EXPECT_FALSE(output->troubles->callsForUser());
 }
 
-// As shares and disks say it.
+// As shares and disks say it; also one that has become full.
 TEST_F(Recording, GoesOnInTheDefaultFolderHoweverItsDiskFails) {
     const Token mending = NotificationCenter::shared().observe(HYOutputDestinationDidStopNotification,
                                                                [](Notification&) { allDisks.set(false); });
     const Recorder output = addRecording();
-    for (const int reason : {EIO, EHOSTDOWN, EROFS}) {
+    for (const int reason : {EIO, EHOSTDOWN, EROFS, ENOSPC}) {
         SCOPED_TRACE(reason);
         output->start();
         ASSERT_TRUE(records(output, 1));
