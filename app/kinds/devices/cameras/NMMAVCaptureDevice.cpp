@@ -139,13 +139,23 @@ void NMMAVCaptureDevice::loadSettings(const QVariantMap& settings) {
             (void)captureDevice->setMode(each.control, *mode);
 }
 
+// In a slower socket a camera may lack the stored format, or have it at a few pictures a second.
 void NMMAVCaptureDevice::loadFormat(const QVariantMap& settings) {
     const auto stored = stringValue(settings.value("formatIdentifier"));
-    isFormatChosen_ = stored && !boolValue(settings.value(formatFollowsShowKey)).value_or(false);
-    if (!stored) return followSizeOfShow();
+    const MediaTime duration = MediaTime::fromDictionary(settings.value("videoMinFrameDuration").toMap());
+    const double rate = duration.isNumeric() && duration.seconds() > 0 ? 1 / duration.seconds() : 0;
+    const auto isStored = [&](const CameraFormat& format) {
+        const double fastest = fastestRate(format); // 0 when the camera names none
+        return formatIdentifier(format) == stored && (fastest == 0 || fastest > 0.9 * rate);
+    };
     const auto formats = captureDevice->formats();
-    const auto found = std::ranges::find_if(formats, [&](auto& format) { return formatIdentifier(format) == *stored; });
-    if (found != formats.end()) (void)captureDevice->setActiveFormat(*found);
+    const auto found = std::ranges::find_if(formats, isStored);
+    const bool isOffered = found != formats.end();
+    isFormatChosen_ = isOffered && !boolValue(settings.value(formatFollowsShowKey)).value_or(false);
+    if (isOffered)
+        (void)captureDevice->setActiveFormat(*found);
+    else
+        followSizeOfShow();
 }
 
 QVariantMap NMMAVCaptureDevice::saveSettings() const {

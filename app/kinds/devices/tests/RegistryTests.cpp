@@ -123,6 +123,29 @@ TEST_F(Registry, ACameraWithoutSettingsTakesTheShowsSizeAtAFluentRate) {
     EXPECT_EQ(camera->activeFormat().subtype, CameraFormat::MotionJPEG);
 }
 
+// As when somebody's foot has pulled it out, and it is plugged in again where there is room.
+TEST_F(Registry, ACameraInASlowerSocketStaysAsLargeAndFluentAsItCan) {
+    HYUserDefaults::setUserDefaultSize({1280, 720}, "HYDeviceDefaultFallbackVideoFormat");
+    const auto format = [](QSize size, uint32_t subtype, int rate) {
+        return CameraFormat{size, subtype, 1, {{{1, rate}, {1, rate}}}};
+    };
+    const auto formatIn = [this](const QList<CameraFormat>& socket) {
+        const auto camera = cameras->plugIn({.identity = {.uniqueID = "cam", .modelID = "cam"}, .formats = socket});
+        EXPECT_TRUE(comesToBe("cam", true));
+        const std::string chosen = formatIdentifier(camera->activeFormat()).toStdString();
+        unplug(camera);
+        return chosen;
+    };
+    const CameraFormat small = format({640, 480}, CameraFormat::YUYV, 30),
+                       large = format({1280, 720}, CameraFormat::YUYV, 30),
+                       halting = format({1280, 720}, CameraFormat::YUYV, 5),
+                       compressed = format({1280, 720}, CameraFormat::MotionJPEG, 30);
+    for (const QList<CameraFormat>& slower : {QList{small, halting, compressed}, QList{small, compressed}}) {
+        EXPECT_EQ(formatIn({small, large}), "video 1280x720 yuvs");
+        EXPECT_EQ(formatIn(slower), "video 1280x720 dmb1") << slower.size();
+    }
+}
+
 TEST(CaptureFormats, AreStoredAsTheseTexts) {
     FormatDescription sound{.mediaType = MediaType::Audio, .audio = AudioStreamDescription::interleaved(48000, 2, 16)};
     EXPECT_EQ(formatIdentifier(sound).toStdString(), "audio 48000 lpcm:12 16:2");
