@@ -69,7 +69,7 @@ void HYLayerSet::appendLayerSetting(const Action& action, const Ref<HYVideoLayer
 QList<HYLayerSet::Member> HYLayerSet::membersRepresentingCurrentStateOfLayerStack(const LayerStack& stack) {
     QList<Member> all;
     for (const auto& layer : stack.layers()) {
-        const auto live = layer->liveState() == HYLiveState::Live ? layer->liveSetting() : nullptr;
+        const auto live = layer->requestedSetting(); // which may still wait for its first picture
         all.append(
             make<HYLayerSetMemberLayerSetting>(layer, live ? Action{Action::Live, live->identifier()} : Action()));
     }

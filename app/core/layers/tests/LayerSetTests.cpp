@@ -180,6 +180,20 @@ TEST_F(LayerSets, AreReadAsFarAsTheyMakeSense) {
     EXPECT_EQ(Action::withAPIKey("off", "v"), Action());
 }
 
+TEST_F(LayerSets, BeginWithWhatTheOperatorHasAskedFor) {
+    const auto camera = addCamera();
+    const Layer coming = addLayer(2), leaving = addLayer();
+    coming->settings()[1]->setSource(camera, videoA);
+    leaving->toggleActiveState();
+    camera->scheduleVideoFrame(nullptr);
+    coming->changeLiveSetting(coming->settings()[1]);
+    leaving->toggleActiveState();
+    ASSERT_EQ(coming->liveState(), Off);
+    const auto set = manager.createLayerSetFromCurrentLayerStack();
+    EXPECT_EQ(set->members()[0]->action(), live(coming, 1));
+    EXPECT_EQ(set->members()[1]->action(), Action());
+}
+
 TEST_F(LayerSets, TakeAVariantThatWaitsIntoTheirFrame) {
     const Layer layer = addLayer();
     const auto set = addSet({live(layer, 0)});
