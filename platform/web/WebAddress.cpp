@@ -22,6 +22,14 @@ QUrl webAddressFromText(const QString& text) {
     return address;
 }
 
+// What is left of the text behind an "@" might be another address: "x@file:///a" leads to a server of the name "file".
+QString withoutLogin(const QString& text) {
+    QUrl address = webAddressFromText(text);
+    if (!address.isValid() || address.userInfo().isEmpty()) return text;
+    address.setUserInfo({});
+    return address.toString(QUrl::FullyEncoded);
+}
+
 bool isOfTheWeb(const QUrl& url) {
     static const QStringList ofPages{"about", "blob", "data"}, ofServers{"http", "https", "ws", "wss"};
     return ofPages.contains(url.scheme()) ||

@@ -196,7 +196,7 @@ struct Stranger : RemoteTest {
     // Made here, with harmless places, which are then exchanged as a stranger would.
     void storeAttack() {
         const QString addresses = "hyGroup_When_it_goes_on_air__On_TypeMultiline";
-        for (int i = 0; i < 3; ++i) post("sources", {{"source-type", "com.nemba.velaCast.sources.webBrowserSource"}});
+        for (int i = 0; i < 5; ++i) post("sources", {{"source-type", "com.nemba.velaCast.sources.webBrowserSource"}});
         post("sources", {{"source-type", "com.nemba.velaCast.sources.ffmpegSource"}});
         post("layers", {{"layerType", "com.nemba.velacast.layer.automation"},
                         {"input-values", QVariantMap{{addresses, "https://a.example/calls"}}}});
@@ -217,7 +217,8 @@ struct Stranger : RemoteTest {
                                            {"rtmp://a.example/live", "rtmp://127.0.0.1:" + port + "/live"},
                                            {folder.path(), secrets.path()}})
                            .toMap();
-            QStringList pages{"file://" + path + "/steal.html", victim.url("/page"), stranger.url("/", strangersHost)};
+            QStringList pages{"file://" + path + "/steal.html", "x@file://" + path + "/steal.html?unasked",
+                              victim.url("/page"), "x@" + victim.url("/unasked"), stranger.url("/", strangersHost)};
             QVariantList sources = document["sources"].toList();
             for (QVariant& each : sources) {
                 QVariantMap source = each.toMap();

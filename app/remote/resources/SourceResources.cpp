@@ -136,7 +136,7 @@ Result<void> checkWritable(const QVariantMap& attributes, const QVariantList& pa
     if (changedText("arguments") && !HYHTTPSecurityProvider::shared().isProtected())
         return apiError(403, "The arguments can be set only when remote control has a password.");
     if (const auto address = changedText("website-url")) {
-        const QUrl page = webAddressFromText(*address);
+        const QUrl page = webAddressFromText(withoutLogin(*address)); // as the source will have it
         const bool isWebPage = page.isEmpty() || page.scheme() == "http" || page.scheme() == "https";
         if (!isWebPage) return apiError(403, "Only http and https pages can be opened from here.");
         const bool mayOpenAny = HYHTTPSecurityProvider::shared().isProtected() ||

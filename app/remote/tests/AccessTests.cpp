@@ -170,15 +170,19 @@ TEST_F(Access, ABrowserIsOpenedWithATicketForOneRequest) {
 }
 
 TEST_F(Access, OpensNoFilesAndOwnPagesOnlyWithAPassword) {
-    const auto open = [&](const QString& address, const QString& query = {}) {
+    const auto post = [&](const QString& address, const QString& query = {}) {
         return ask("POST", D + "/sources" + query,
                    R"({"source-type": "com.nemba.velaCast.sources.webBrowserSource", "website-url": ")" + address +
-                       "\"}")
-            .status;
+                       "\"}");
     };
+    const auto open = [&](const QString& address, const QString& query = {}) { return post(address, query).status; };
     EXPECT_EQ(open("file:///etc/passwd"), 403);
     EXPECT_EQ(open("http://localhost:1/"), 403);
     EXPECT_EQ(open("view-source:http://a.example"), 403);
+    EXPECT_EQ(open("http://x@localhost:1/"), 403);
+    // To a server of the name "file" or "http", which is nobody's here.
+    EXPECT_EQ(post("x@file:///etc/passwd").attribute("website-url"), R"("http://file///etc/passwd")");
+    EXPECT_EQ(post("x@http://localhost:1/").attribute("website-url"), R"("http://http//localhost:1/")");
     HYHTTPSecurityProvider::shared().password = "abc";
     EXPECT_EQ(open("file:///etc/passwd", "?pw=abc"), 403);
     EXPECT_NE(open("http://localhost:1/", "?pw=abc"), 403);

@@ -36,5 +36,30 @@ TEST(WebAddress, OfTheWebLeadsNeitherToThisMachineNorToFiles) {
     for (const auto& [address, expected] : cases) EXPECT_EQ(isOfTheWeb(QUrl(address)), expected) << qPrintable(address);
 }
 
+// Whoever asks about an address and then opens it without its login must have asked about that one.
+TEST(WebAddress, LosesItsLoginAndLeadsToTheSamePlace) {
+    const struct {
+        const char *typed, *expected;
+    } cases[] = {{"https://ada:p%40ss@example.com/a?b=c#d", "https://example.com/a?b=c#d"},
+                 {" ada@localhost:8080/clock ", "http://localhost:8080/clock"},
+                 {"ada@example.com", "https://example.com"},
+                 {"https://ada@example.com/a%20", "https://example.com/a%20"},
+                 {"x@file:///etc/passwd", "http://file///etc/passwd"},
+                 {"x@http://127.0.0.1:8989/a", "http://http//127.0.0.1:8989/a"},
+                 {"x@view-source:file:///a", "x@view-source:file:///a"}, // none, with such a port
+                 {"ada@my host/a", "ada@my host/a"},
+                 {"file://x@/etc/passwd", "file:///etc/passwd"},
+                 {"@file:///etc/passwd", "@file:///etc/passwd"},
+                 {" example.com/b@c ", " example.com/b@c "},
+                 {"data:text/html,a@b", "data:text/html,a@b"},
+                 {"", ""}};
+    for (const auto& [typed, expected] : cases) {
+        const QString bare = withoutLogin(typed);
+        EXPECT_EQ(bare, expected);
+        EXPECT_EQ(webAddressFromText(bare).adjusted(QUrl::RemoveUserInfo),
+                  webAddressFromText(typed).adjusted(QUrl::RemoveUserInfo));
+    }
+}
+
 } // namespace
 } // namespace vela

@@ -2,8 +2,6 @@
 
 #include "platform/web/WebAddress.h"
 
-#include <QRegularExpression>
-
 namespace vela {
 
 namespace {
@@ -81,16 +79,10 @@ void PageLogins::forget(const QUrl& url, const WebPage::Login& refused) {
 }
 
 QString PageLogins::takeFrom(const QString& address) {
+    const QString bare = withoutLogin(address);
     const QUrl url = webAddressFromText(address);
-    if (url.userInfo().isEmpty()) return address;
-    keep(url, {url.userName(QUrl::FullyDecoded), url.password(QUrl::FullyDecoded)});
-    return withoutLogin(address);
-}
-
-QString PageLogins::withoutLogin(const QString& address) {
-    if (webAddressFromText(address).userInfo().isEmpty()) return address;
-    static const QRegularExpression login("^([^/?#]*//)?[^/?#]*@");
-    return address.trimmed().replace(login, "\\1");
+    if (bare != address) keep(url, {url.userName(QUrl::FullyDecoded), url.password(QUrl::FullyDecoded)});
+    return bare;
 }
 
 QString PageLogins::seal() const {

@@ -22,7 +22,6 @@ public:
     static void forgetAll();
     // Keeps the login that an address may hold, as in "https://name:password@host", and answers the address without.
     QString takeFrom(const QString& address);
-    static QString withoutLogin(const QString& address);
 
     // For the saved dictionary.
     QString seal() const;

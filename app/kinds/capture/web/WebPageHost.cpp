@@ -124,9 +124,9 @@ void WebPageHost::updateSize() {
 // ---- Loading
 
 Reach WebPageHost::reachOf(const QString& text) {
-    const QUrl url = webAddressFromText(text);
-    return {QStringLiteral("Open the page"),
-            url.isEmpty() || isOfTheWeb(url) ? QString() : PageLogins::withoutLogin(text.trimmed())};
+    const QString address = withoutLogin(text.trimmed());
+    const QUrl url = webAddressFromText(address);
+    return {QStringLiteral("Open the page"), url.isEmpty() || isOfTheWeb(url) ? QString() : address};
 }
 
 void WebPageHost::reloadURL() {
@@ -140,9 +140,11 @@ void WebPageHost::reloadURL() {
 
 void WebPageHost::reloadWithWebPageUrl(const QString& text) {
     const auto source = source_.lock();
-    const QUrl url = webAddressFromText(source ? source->logins().takeFrom(text) : text);
+    if (!source) return;
+    const QString address = source->logins().takeFrom(text);
+    const QUrl url = webAddressFromText(address);
     if (!url.isValid() || !page()) return;
-    if (source && reachOf(text).isHeldBack(source->show())) {
+    if (reachOf(address).isHeldBack(source->show())) {
         awaitsRetry_ = false;
         failure = QStringLiteral("This page is on your computer, and its address was not typed here.");
         return;
