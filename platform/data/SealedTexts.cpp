@@ -17,8 +17,7 @@ namespace {
 
 const QByteArray kind("vela sealed 1\n");
 const QString purposeKey = QStringLiteral("purpose"), formerPurposesKey = QStringLiteral("formerPurposes");
-const QString older = QStringLiteral("older"); // in the place of a key's name
-constexpr int paddedTo = 128;                  // else the size would tell how long a password is
+constexpr int paddedTo = 128; // else the size would tell how long a password is
 
 Error foreign() {
     return Error::describing(SecretErrorDomain, SecretNotFound,
@@ -98,24 +97,10 @@ Keys& keys() {
     return keys;
 }
 
-Result<QVariantMap> openOlder(const QByteArray& json) {
-    QVariantMap texts;
-    for (const QVariant& entry : readJson(json).valueOr({}).toList()) {
-        const QStringList names = entry.toStringList();
-        const auto text = Secrets::shared().get(names.value(1), names.value(2));
-        if (text)
-            texts[names.value(0)] = QString::fromUtf8(*text);
-        else if (!text.error().is(SecretErrorDomain, SecretNotFound))
-            return text.error();
-    }
-    return texts;
-}
-
 // Empty for another purpose. Adds those that its own has taken the place of.
 Result<QVariantMap> openPart(const QString& part, QStringList& purposes) {
     const QString name = part.section(':', 0, 0);
     const QByteArray content = QByteArray::fromBase64(part.section(':', 1).toLatin1());
-    if (name == older) return openOlder(content);
     TRY(const QByteArray key, keys().named(name));
     const auto json = decrypted(content, key, kind);
     if (!json) return foreign();
@@ -132,7 +117,7 @@ QString SealedTexts::seal(const QVariantMap& texts, const QString& purpose) cons
     QVariantMap present;
     for (const auto& [key, text] : texts.asKeyValueRange())
         if (!text.toString().isEmpty()) present[key] = text.toString();
-    if (present == texts_ && purpose == purpose_ && !isToBeSealedAnew_) return sealed_;
+    if (present == texts_ && purpose == purpose_) return sealed_;
 
     QStringList parts = locked_;
     if (!present.isEmpty() || !locked_.isEmpty()) {
@@ -146,7 +131,6 @@ QString SealedTexts::seal(const QVariantMap& texts, const QString& purpose) cons
     }
     texts_ = present;
     purpose_ = purpose;
-    isToBeSealedAnew_ = false;
     return sealed_ = parts.join(' ');
 }
 
@@ -170,14 +154,7 @@ QVariantMap SealedTexts::open(const QString& sealed, const QString& purpose) {
         if (!isForeign || !obstacle_) obstacle_ = isForeign ? foreign() : texts.error();
     }
     lockedPurposes_.removeDuplicates(); // else they would grow each time that the texts are sealed
-    isToBeSealedAnew_ = !obstacle_ && sealed.startsWith(older);
     return texts_;
-}
-
-QString SealedTexts::standingFor(const QList<Older>& texts) {
-    QVariantList names;
-    for (const Older& text : texts) names.append(QStringList{text.key, text.service, text.account});
-    return names.isEmpty() ? QString() : older + ':' + QString::fromLatin1(writeJson(names).valueOr({}).toBase64());
 }
 
 Result<void> SealedTexts::settle() {

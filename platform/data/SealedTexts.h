@@ -7,8 +7,8 @@
 namespace vela {
 
 // The passwords of a model object, as they lie in its saved dictionary: only this user can read them, with a key that
-// is among the user's secrets. So they are saved, discarded and copied with the file that they belong to. For one
-// thread at a time.
+// is among the user's secrets. So they are saved, discarded and copied with the file that they belong to. What a file
+// says can name such a key, and no other secret. For one thread at a time.
 class SealedTexts {
 public:
     // Seals the texts that are not empty; the answer is empty when all are. `purpose` names where they may be sent: it
@@ -25,12 +25,6 @@ public:
     const Error& obstacle() const { return obstacle_; }
     bool isLocked() const { return !locked_.isEmpty(); }
 
-    // Stands for texts that an older version has kept among the user's secrets, for `open`.
-    struct Older {
-        QString key, service, account;
-    };
-    static QString standingFor(const QList<Older>& texts);
-
     // Whether what this process has sealed can be opened later. Waits a moment for a new key to be stored, and tries
     // again what failed before.
     static Result<void> settle();
@@ -38,7 +32,6 @@ public:
 private:
     mutable QVariantMap texts_;
     mutable QString purpose_, sealed_;
-    mutable bool isToBeSealedAnew_ = false;
     QStringList locked_;         // the parts of `sealed_` that could not be opened yet
     QStringList lockedPurposes_; // what those may have been sealed for
     Error obstacle_;

@@ -1,5 +1,6 @@
 // A show from somebody who means harm: it wants to reach all that it can. Every connection of the process is seen here,
 // and every look into the folder with the user's secret.
+#include "app/base/shell/events/Troubles.h"
 #include "app/core/document/ShowCommands.h"
 #include "app/core/layers/AttributeClipboard.h"
 #include "app/core/show/Reach.h"
@@ -320,6 +321,36 @@ TEST_F(Stranger, ReachesNothingThatWasNotAllowed) {
     EXPECT_TRUE(eventually([&] { return !letterbox.isEmpty(); }));
     EXPECT_TRUE(eventually([&] { return QFile::exists(secrets.filePath("written.wav")); }));
     opened->stopShow();
+}
+
+// Its server asks for a login, and the show says which of the user's secrets that is.
+TEST_F(Stranger, GetsNoSecretThatItsShowNames) {
+    const LocalServer guarded([](const auto&, auto& client) {
+        client.answer(401, "Who is there?", {"WWW-Authenticate: Basic realm=\"x\"", "Content-Type: text/html"});
+    });
+    const QString place = guarded.url({}, strangersHost);
+    post("sources", {{"source-type", "com.nemba.velaCast.sources.webBrowserSource"}, {"website-url", place + '/'}});
+    ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
+    show->close();
+    HYHTTPSecurityProvider::shared().password = "hunter2";
+    HYHTTPSecurityProvider::shared().synchronize();
+    editStored([&](QVariantMap& document) {
+        const QVariantList names{
+            QStringList{place, "velaCast Remote Control Password", "com.nemba.velaCast.remotecontrol.password"}};
+        QVariantList sources = document["sources"].toList();
+        ASSERT_EQ(sources.size(), 1);
+        QVariantMap source = sources.takeFirst().toMap();
+        source["sealedLogins"] = "older:" + QString::fromLatin1(writeJson(names)->toBase64());
+        document["sources"] = QVariantList{source};
+    });
+
+    const Ref<HYDocument> opened = open(path);
+    ASSERT_TRUE(opened);
+    const auto hasTrouble = [](const auto& source) { return !source->troubles->isEmpty(); };
+    ASSERT_TRUE(eventually([&] { return std::ranges::any_of(opened->sourceRepository->sources(), hasTrouble); }))
+        << "the user is to be asked for the login";
+    for (const auto& request : guarded.requests())
+        EXPECT_EQ(request.headers.value("authorization"), "") << request.target.toStdString();
 }
 
 } // namespace

@@ -104,15 +104,6 @@ Error AddressSecrets::open(const QString& sealed) {
     return sealed_.obstacle();
 }
 
-Error AddressSecrets::openOlder(const QString& text) {
-    QList<SealedTexts::Older> texts;
-    replacingSecrets(text, [&](const QString& owner, const QString& value) {
-        texts.append({owner, QStringLiteral("streamURLCredentials"), owner});
-        return value;
-    });
-    return open(SealedTexts::standingFor(texts));
-}
-
 QString AddressSecrets::masked(const QString& text) {
     static const QRegularExpression secrets(R"(((?:pass(?:phrase|word)?|pwd|token|key|secret|streamid)=)[^&\s'"]+)",
                                             QRegularExpression::CaseInsensitiveOption);

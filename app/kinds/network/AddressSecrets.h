@@ -20,8 +20,6 @@ public:
     QString sealFor(const QString& text) const;
     // Adds what `sealFor` has made, and answers why some is missing: see `SealedTexts::obstacle`.
     Error open(const QString& sealed);
-    // The same for an older show, whose secrets lie among the user's own.
-    Error openOlder(const QString& text);
 
     // For logs: also stream IDs, which may hold a login.
     static QString masked(const QString& text);

@@ -8,9 +8,7 @@ namespace vela {
 static const QString secretsKey = QStringLiteral("sealedSecrets");
 
 Result<void> AddressedSource::setupWithProperties(const QVariantMap& properties) {
-    const auto sealed = stringValue(properties[secretsKey]);
-    takeObstacle(sealed ? secrets_.open(*sealed)
-                        : secrets_.openOlder(stringValue(properties[address().name()]).value_or(QString())));
+    takeObstacle(secrets_.open(stringValue(properties[secretsKey]).value_or(QString())));
     return NetworkSource::setupWithProperties(properties);
 }
 

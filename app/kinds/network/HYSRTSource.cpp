@@ -61,9 +61,7 @@ void HYSRTSource::setup() {
 }
 
 Result<void> HYSRTSource::setupWithProperties(const QVariantMap& properties) {
-    // The passphrase of an older show lies among the user's secrets.
-    openPassphrase(stringValue(properties[passphraseKey])
-                       .value_or(SealedTexts::standingFor({{passphraseKey, passphraseKey, identifier()}})));
+    openPassphrase(stringValue(properties[passphraseKey]).value_or(QString()));
     return NetworkSource::setupWithProperties(properties);
 }
 

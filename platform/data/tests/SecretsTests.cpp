@@ -1,3 +1,4 @@
+#include "EarlierSeal.h"
 #include "KeyRing.h"
 
 #include "platform/data/Folders.h"
@@ -101,6 +102,15 @@ TEST(SealedTexts, AreReadableHereOnlyAndStayAsTheyAreUntilTheyChange) {
     EXPECT_EQ(second.open(sealed, "rtmp://other"), QVariantMap());
 }
 
+// A file says which key has sealed it, and nothing else of what the user keeps.
+TEST(SealedTexts, GetNoSecretThatTheyName) {
+    ASSERT_TRUE(Secrets::shared().set("remote control", "me", "hunter2"));
+    const QVariantList names{QStringList{"http://stranger.test", "remote control", "me"}};
+    const QString base64 = QString::fromLatin1(writeJson(names)->toBase64());
+    for (const QString& text : {"older:" + base64, "me:" + base64, "remote control:" + base64})
+        EXPECT_EQ(SealedTexts().open(text), QVariantMap()) << qPrintable(text);
+}
+
 struct SecretServiceTest : ::testing::Test {
     testing::KeyRing keyRing;
     SecretService service;
@@ -154,7 +164,9 @@ TEST_F(SecretServiceTest, HoldsTheSecretsWhileItIsThere) {
 TEST_F(SecretServiceTest, WhatIsLockedStaysAndWhatIsNewJoinsIt) {
     Secrets& secrets = Secrets::shared();
     const auto isLocked = [](const Error& error) { return error.is(SecretErrorDomain, SecretsLocked); };
-    for (const char* account : {"me", "you", "key", "password"}) ASSERT_TRUE(secrets.set("ring", account, "old"));
+    for (const char* account : {"me", "you"}) ASSERT_TRUE(secrets.set("ring", account, "old"));
+    const testing::EarlierSeal earlier;
+    ASSERT_TRUE(earlier.storeKey());
     keyRing.lock();
     std::atomic<int> openings = 0;
     const Token token = NotificationCenter::shared().observe(SecretsDidOpenNotification, [&](auto&) { ++openings; });
@@ -169,10 +181,10 @@ TEST_F(SecretServiceTest, WhatIsLockedStaysAndWhatIsNewJoinsIt) {
 
     // One seal for two texts, of which the user types one anew.
     SealedTexts texts;
-    const QString older = SealedTexts::standingFor({{"key", "ring", "key"}, {"password", "ring", "password"}});
-    EXPECT_EQ(texts.open(older), QVariantMap());
+    const QString old = earlier.seal({{"key", "old"}, {"password", "old"}});
+    EXPECT_EQ(texts.open(old), QVariantMap());
     EXPECT_TRUE(texts.isLocked());
-    EXPECT_EQ(texts.seal({}), older);
+    EXPECT_EQ(texts.seal({}), old);
     const QString sealed = texts.seal({{"key", "new"}});
     EXPECT_EQ(SealedTexts().open(sealed), (QVariantMap{{"key", "new"}}));
 
@@ -190,9 +202,7 @@ TEST_F(SecretServiceTest, WhatIsLockedStaysAndWhatIsNewJoinsIt) {
     const QVariantMap all{{"key", "new"}, {"password", "old"}};
     EXPECT_EQ(texts.open(sealed), all);
     EXPECT_FALSE(texts.obstacle());
-    const QString whole = texts.seal(all);
-    EXPECT_FALSE(whole.contains(' '));
-    EXPECT_EQ(SealedTexts().open(whole), all);
+    EXPECT_EQ(SealedTexts().open(texts.seal(all)), all);
 }
 
 TEST_F(SecretServiceTest, HoldsUpNobodyWhileItHangs) {

@@ -7,9 +7,8 @@
 #include "app/kinds/network/HYFFmpegSource.h"
 #include "app/kinds/network/HYRTSPSource.h"
 #include "app/kinds/network/HYSRTSource.h"
-#include "platform/data/Folders.h"
-#include "platform/data/SecretFile.h"
 #include "platform/data/UserDefaults.h"
+#include "platform/data/tests/EarlierSeal.h"
 #include "platform/media/live/PlayoutClock.h"
 #include "platform/media/tests/Clips.h"
 #include "platform/testing/Ports.h"
@@ -79,9 +78,13 @@ struct NetworkSources : ::testing::Test {
 };
 
 TEST_F(NetworkSources, ALockedPassphraseHoldsUpNobodyWhoTypesItAnew) {
-    const QString item = "srtSourcePassphrase", place = applicationSupportFolder() + "/Secrets";
-    ASSERT_TRUE(SecretFile(place).set("in the secret service: " + item, "locked", {})); // which can't be reached
-    const auto caller = add<HYSRTSource>({{"identifier", "locked"}, {"srtHost", "localhost"}, {"srtPort", port}});
+    const QString item = "srtSourcePassphrase";
+    const EarlierSeal earlier;
+    ASSERT_TRUE(earlier.hideKey());
+    const auto caller = add<HYSRTSource>({{"identifier", "locked"},
+                                          {"srtHost", "localhost"},
+                                          {"srtPort", port},
+                                          {item, earlier.seal({{item, "not typed anew"}})}});
     caller->agree();
     caller->activateForRenderingTarget(HYRenderingTargetPreview);
     ASSERT_TRUE(soon([&] { return !caller->troubles->isEmpty(); }));

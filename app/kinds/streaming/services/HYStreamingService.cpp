@@ -128,9 +128,8 @@ void HYStreamingService::restoreWithDictionary(const QVariantMap& dictionary) {
     streamRTMPSettings->restoreWithDictionary(technicalData);
     streamAdvancedSettings->restoreWithDictionary(technicalData);
     if (!isSetByUser()) return;
-    const auto sealed = stringValue(dictionary[sealedSecretsKey]);
     storedServer_ = streamRTMPSettings->ingestServerUrlString;
-    openSecrets(sealed.value_or(secretsOfOlderShow()));
+    openSecrets(stringValue(dictionary[sealedSecretsKey]).value_or(QString()));
 }
 
 QVariantMap HYStreamingService::secrets() const {
@@ -155,8 +154,7 @@ void HYStreamingService::openSecrets(const QString& sealed) {
     settings->password = secrets[passwordSecret].toString();
     if (const QString whole = secrets[serverSecret].toString(); !whole.isEmpty()) {
         settings->ingestServerUrlString = whole;
-        // The address in the secrets of an older show may have been typed later, and not saved. Its end was taken for
-        // a key when the real one was locked.
+        // What was locked may have another server's address in it, or one whose end was taken for a key meanwhile.
         if (!(settings->ingestServerWithoutSecrets() + '/').startsWith(storedServer_ + '/'))
             settings->ingestServerUrlString = storedServer_;
     }
@@ -198,13 +196,6 @@ void HYStreamingService::exchangeSecrets(const SealedTexts& sealed, const QStrin
     storedServer_ = server;
     missingSecrets = Error();
     if (sealed.isLocked()) openLockedSecrets(); // the key ring may be open by now
-}
-
-// Once they lay under the service's name among the user's secrets. They stay there for other copies of the show.
-QString HYStreamingService::secretsOfOlderShow() const {
-    QList<SealedTexts::Older> texts;
-    for (const QString& item : {keySecret, passwordSecret, serverSecret}) texts.append({item, item, uuidString});
-    return SealedTexts::standingFor(texts);
 }
 
 void HYStreamingService::countLoading(int change) {

@@ -102,7 +102,6 @@ private:
     void followMissingSecrets();
     void openLockedSecrets();
     void exchangeSecrets(const SealedTexts& sealed, const QString& server);
-    QString secretsOfOlderShow() const;
     void countLoading(int change);
 
     SealedTexts sealedSecrets_;

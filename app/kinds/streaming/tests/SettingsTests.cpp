@@ -3,11 +3,7 @@
 #include "app/kinds/streaming/services/PublicURLSubmission.h"
 #include "libs/accounts/protocols/AccountUses.h"
 #include "libs/networking/NMOnlineDefaults.h"
-#include "platform/data/Encryption.h"
-#include "platform/data/Folders.h"
-#include "platform/data/Json.h"
-#include "platform/data/SecretFile.h"
-#include "platform/data/Secrets.h"
+#include "platform/data/tests/EarlierSeal.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/testing/LocalServer.h"
 #include "platform/ui/Alert.h"
@@ -33,15 +29,14 @@ struct StreamSettings : StreamTest {
         outputs->restoreWithDictionaryRepresentations(saved);
         output = std::static_pointer_cast<Output>(outputs->toArray()[0]);
     }
-    // As from an older show, whose key and password lie in a key ring that is locked.
-    Ref<HYStreamingService> restoreWithLockedSecrets(const QString& server) {
+    // From a show that was saved with "key" and "password", which are locked until `earlier` has stored its key.
+    Ref<HYStreamingService> restoreWithLockedSecrets(const QString& server, const EarlierSeal& earlier) {
         const auto service = settings()->selectedStreamingService();
         QVariantMap stored = service->dictionaryRepresentation();
-        stored.remove("sealedSecrets");
+        stored["sealedSecrets"] =
+            earlier.seal({{"streamServicesStreamKey", "key"}, {"streamServicesPassword", "password"}}, server);
         stored["streamServiceSettingsTechnicalData"] = QVariantMap{{"server", server}};
-        SecretFile file(applicationSupportFolder() + "/Secrets");
-        for (const QString item : {"streamServicesStreamKey", "streamServicesPassword"})
-            EXPECT_TRUE(file.set("in the secret service: " + item, service->uuidString, {}));
+        EXPECT_TRUE(earlier.hideKey());
         service->restoreWithDictionary(stored);
         return service;
     }
@@ -128,18 +123,6 @@ TEST_F(StreamSettings, TheKeyGoesToNoServerThatSomebodyElseWroteIntoTheShow) {
     EXPECT_EQ(rtmp()->streamKey(), "secret");
 }
 
-TEST_F(StreamSettings, TheSecretsOfAnOlderShowAreFound) {
-    const auto service = settings()->selectedStreamingService();
-    rtmp()->ingestServerUrlString = "rtmp://h/live";
-    QVariantMap stored = service->dictionaryRepresentation();
-    stored.remove("sealedSecrets");
-    ASSERT_TRUE(Secrets::shared().set("streamServicesStreamKey", service->uuidString, "key"));
-    ASSERT_TRUE(Secrets::shared().set("streamServicesPassword", service->uuidString, "password"));
-    service->restoreWithDictionary(stored);
-    EXPECT_EQ(rtmp()->streamKey(), "key");
-    EXPECT_EQ(rtmp()->password(), "password");
-}
-
 TEST_F(StreamSettings, AStreamWithoutANameIsNotReady) {
     struct {
         QString server, key, missing;
@@ -156,7 +139,8 @@ TEST_F(StreamSettings, AStreamWithoutANameIsNotReady) {
 }
 
 TEST_F(StreamSettings, LockedSecretsAreNamedKeptAndTakenUpOnceTheyAreOpen) {
-    const auto service = restoreWithLockedSecrets("rtmp://h/live/room");
+    const EarlierSeal earlier;
+    const auto service = restoreWithLockedSecrets("rtmp://h/live/room", earlier);
     EXPECT_TRUE(service->missingSecrets());
     EXPECT_FALSE(service->readyForStreaming());
     EXPECT_EQ(settings()->missing().text, "The stream key is locked in the desktop's key ring");
@@ -172,8 +156,7 @@ TEST_F(StreamSettings, LockedSecretsAreNamedKeptAndTakenUpOnceTheyAreOpen) {
     service->restoreWithDictionary(service->dictionaryRepresentation());
     EXPECT_EQ(rtmp()->streamKey(), "typed");
 
-    ASSERT_TRUE(Secrets::shared().set("streamServicesStreamKey", service->uuidString, "key"));
-    ASSERT_TRUE(Secrets::shared().set("streamServicesPassword", service->uuidString, "password"));
+    ASSERT_TRUE(earlier.storeKey());
     NotificationCenter::shared().post(SecretsDidOpenNotification);
     EXPECT_TRUE(spinUntil([&] { return rtmp()->password() == "password"; }, 30000));
     EXPECT_EQ(rtmp()->streamKey(), "typed");
@@ -182,7 +165,8 @@ TEST_F(StreamSettings, LockedSecretsAreNamedKeptAndTakenUpOnceTheyAreOpen) {
 }
 
 TEST_F(StreamSettings, AServerFromAProfileNeverGetsWhatWasLocked) {
-    const auto service = restoreWithLockedSecrets("rtmp://h/live");
+    const EarlierSeal earlier;
+    const auto service = restoreWithLockedSecrets("rtmp://h/live", earlier);
     ASSERT_TRUE(service->missingSecrets());
 
     const auto undo = show->undoManager();
@@ -196,8 +180,7 @@ TEST_F(StreamSettings, AServerFromAProfileNeverGetsWhatWasLocked) {
     EXPECT_TRUE(service->missingSecrets()) << "what is locked belongs to this server again";
     while (undo->canRedo()) undo->redo();
     EXPECT_FALSE(service->missingSecrets());
-    for (const QString item : {"streamServicesStreamKey", "streamServicesPassword"})
-        ASSERT_TRUE(Secrets::shared().set(item, service->uuidString, "old"));
+    ASSERT_TRUE(earlier.storeKey());
     service->restoreWithDictionary(service->dictionaryRepresentation());
     EXPECT_EQ(rtmp()->ingestServerUrlString(), "rtmp://other/live");
     EXPECT_EQ(rtmp()->streamKey(), "");
@@ -206,36 +189,24 @@ TEST_F(StreamSettings, AServerFromAProfileNeverGetsWhatWasLocked) {
 
 // The show is saved and opened again before the key ring is, and once more afterwards.
 TEST_F(StreamSettings, AServerThatIsTypedWhileTheKeyIsLockedGetsIt) {
-    const QString item = "keyOfPasswordsInShows", technicalData = "streamServiceSettingsTechnicalData";
-    const auto service = settings()->selectedStreamingService();
-    int number = 0;
+    const QString technicalData = "streamServiceSettingsTechnicalData";
     for (const auto& [stored, typed] : {std::pair<QString, QString>{"rtmp://h/live", "rtmp://other/live"},
                                         {"rtmp://h/live/room", "rtmp://other/live/room"},
                                         {"rtmp://h/live/room", "rtmp://h/live/room"},
                                         {"rtmp://h/live", "rtmp://me:secret@other/live/room?a=b"}}) {
-        const QString name = QStringLiteral("yesterday%1").arg(++number);
-        const QByteArray key(encryptionKeySize, char('a' + number));
-        const QVariantMap texts{
-            {"purpose", stored}, {"streamServicesStreamKey", "key"}, {"streamServicesPassword", "password"}};
-        const QByteArray sealed = encrypted(*writeJson(texts), key, "vela sealed 1\n").toBase64();
-        QVariantMap saved = service->dictionaryRepresentation();
-        saved["sealedSecrets"] = name + ':' + sealed;
-        saved[technicalData] = QVariantMap{{"server", stored}};
-        SecretFile file(applicationSupportFolder() + "/Secrets");
-        ASSERT_TRUE(file.set("in the secret service: " + item, name, {}));
-
-        service->restoreWithDictionary(saved);
+        const EarlierSeal earlier;
+        const auto service = restoreWithLockedSecrets(stored, earlier);
         rtmp()->ingestServerUrlString = "rtmp://first/try";
         service->restoreWithDictionary(service->dictionaryRepresentation());
         rtmp()->ingestServerUrlString = typed;
         EXPECT_TRUE(service->missingSecrets());
         EXPECT_FALSE(service->readyForStreaming());
-        saved = service->dictionaryRepresentation();
+        const QVariantMap saved = service->dictionaryRepresentation();
         EXPECT_FALSE(writeJson(saved)->contains("secret@"));
         service->restoreWithDictionary(saved);
         EXPECT_EQ(rtmp()->ingestServerUrlString(), typed);
 
-        ASSERT_TRUE(Secrets::shared().set(item, name, key.toHex()));
+        ASSERT_TRUE(earlier.storeKey());
         for (const bool isWhileOpen : {true, false}) {
             if (isWhileOpen)
                 NotificationCenter::shared().post(SecretsDidOpenNotification);

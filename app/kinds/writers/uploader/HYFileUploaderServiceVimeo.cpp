@@ -75,8 +75,7 @@ QVariantMap HYFileUploaderServiceVimeo::dictionaryRepresentation() const {
 }
 
 void HYFileUploaderServiceVimeo::restoreFromDictionaryRepresentation(const QVariantMap& dictionary) {
-    openPassword(
-        stringValue(dictionary[passwordKey]).value_or(SealedTexts::standingFor({{passwordKey, passwordKey, owner_}})));
+    openPassword(stringValue(dictionary[passwordKey]).value_or(QString()));
     updateWithApiRepresentation(dictionary);
 }
 

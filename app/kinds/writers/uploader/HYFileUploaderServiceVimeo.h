@@ -16,9 +16,6 @@ public:
     enum Listing { DefaultListing, Anybody, Unlisted, Nobody, Password };
     enum Download { DefaultDownload, DownloadAllowed, DownloadRefused };
 
-    // In older shows the password lies among the user's secrets, under the owner's name.
-    explicit HYFileUploaderServiceVimeo(const QString& owner) : owner_(owner) {}
-
     // Null while it is not among the user's accounts; its UUID is saved all the same.
     Ref<NMAccount> vimeoAccount() const;
     Property<QString> videoTitle{this, "videoTitle", ""}; // empty: the name of the file
@@ -56,7 +53,6 @@ private:
     void didTransfer(const Result<HttpAnswer>& answer, qint64 size);
     void fail(const QString& logLine, const Error& error);
 
-    const QString owner_;
     Property<QString> accountUUID_{this, "accountUUID"};
     SealedTexts sealedPassword_;
     HttpTask task_;

@@ -33,7 +33,7 @@ QVariantMap described(const char* key, const char* name, const char* description
 } // namespace
 
 HYFileUploaderSettings::HYFileUploaderSettings(const Ref<HYOutputDestination>& output)
-    : HYOutputDestinationSettings(output->context()), fileUploaderOutputDestination_(output) {}
+    : HYOutputDestinationSettings(output->context()) {}
 
 void HYFileUploaderSettings::setup() {
     HYOutputDestinationSettings::setup();
@@ -78,9 +78,7 @@ Ref<HYFileUploaderService> HYFileUploaderSettings::uploaderServiceForTypeIdentif
     if (identifier == HYFileUploaderServiceScp::identifier) return make<HYFileUploaderServiceScp>();
     if (identifier == HYFileUploaderServiceRsync::identifier) return make<HYFileUploaderServiceRsync>();
     if (identifier == HYFileUploaderServiceLocalFolder::identifier) return make<HYFileUploaderServiceLocalFolder>();
-    if (const auto output = fileUploaderOutputDestination_.lock();
-        output && identifier == HYFileUploaderServiceVimeo::identifier)
-        return make<HYFileUploaderServiceVimeo>(output->uuid());
+    if (identifier == HYFileUploaderServiceVimeo::identifier) return make<HYFileUploaderServiceVimeo>();
     velaLog(LogGeneral, 1, "Unknown service type: " + identifier);
     return nullptr;
 }

@@ -63,7 +63,6 @@ private:
     void updateProgress(double fraction);
     void endUpload(bool hasSucceeded, const Error& error);
 
-    const Weak<HYOutputDestination> fileUploaderOutputDestination_;
     LastRecording last_;
     qint64 initialUploadedBytes_ = 0; // when the speed began to be measured
     double initialTimestamp_ = 0;
