@@ -57,7 +57,9 @@ QString replacingSecrets(const QString& text,
         return option.captured(1) + replace(ownerOf(option, text), option.captured(2));
     });
     return replacing(addresses(), withOptions, [&](const auto& address) {
-        const QString owner = bare(address), credentials = replace(owner, address.captured(2));
+        const QString owner = bare(address);
+        // A sign that ends the server's name would make one of what stands before the "@".
+        const QString credentials = replace(owner, address.captured(2)).replace('?', "%3F").replace('#', "%23");
         const QString rest = replacing(secretsInQuery(), address.captured(3), [&](const auto& secret) {
             return secret.captured(1) + replace(secret.captured(1) + owner, secret.captured(2));
         });

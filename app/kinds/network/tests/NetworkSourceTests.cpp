@@ -162,7 +162,7 @@ TEST_F(NetworkSources, AnIPCameraGetsItsLogin) {
     camera->keepActive = true;
     camera->rtspURL = QStringLiteral("rtsp://ada:wrong@127.0.0.1:%1/camera").arg(rtspPort);
     ASSERT_TRUE(says("401"));
-    camera->rtspURL = QStringLiteral("rtsp://ada:s3cret@127.0.0.1:%1/camera").arg(rtspPort);
+    camera->rtspURL = QStringLiteral("rtsp://bob:s3cret?#1@127.0.0.1:%1/camera").arg(rtspPort);
     EXPECT_TRUE(plays());
 
     // Another password that is not saved leaves the saved one.
@@ -199,6 +199,17 @@ TEST_F(NetworkSources, FFmpegRunsOnceAllowedAndAtThePaceOfItsFilm) {
     const QString bare = before.takeFrom(typed);
     after.open(before.sealFor(bare));
     EXPECT_EQ(after.putInto(bare), typed);
+}
+
+// The user agrees to an address without its login.
+TEST(AddressSecrets, ALoginLeadsToNoOtherServer) {
+    for (const char* typed : {"rtsp://ada:p?a#ss@camera.test/a", "rtsp://127.0.0.1:8989?@camera.test/a",
+                              "rtsp://127.0.0.1:8989#@camera.test/a"}) {
+        AddressSecrets secrets;
+        const QString bare = secrets.takeFrom(typed);
+        EXPECT_EQ(bare, "rtsp://camera.test/a");
+        EXPECT_EQ(QUrl(secrets.putInto(bare)).host(), "camera.test") << typed;
+    }
 }
 
 // Three seconds of them would take 24 at the rate that ffmpeg takes for granted.

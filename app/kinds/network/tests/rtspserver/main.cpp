@@ -1,6 +1,6 @@
-// An IP camera for tests: `port file` serves the H.264 and AAC of an MP4 file as /camera, to "ada" with "s3cret". With
-// a port in place of the file it passes on what is sent there at the moment, as H.264 over RTP, and sound in μ-law at
-// the port after the next.
+// An IP camera for tests: `port file` serves the H.264 and AAC of an MP4 file as /camera, to "ada" with "s3cret" and
+// to "bob" with "s3cret?#1". With a port in place of the file it passes on what is sent there at the moment, as H.264
+// over RTP, and sound in μ-law at the port after the next.
 #include <gst/rtsp-server/rtsp-server.h>
 
 namespace {
@@ -36,8 +36,9 @@ int main(int count, char** arguments) {
     gst_rtsp_mount_points_add_factory(gst_rtsp_server_get_mount_points(server), "/camera", camera);
     GstRTSPAuth* login = gst_rtsp_auth_new();
     gst_rtsp_auth_set_supported_methods(login, GST_RTSP_AUTH_DIGEST);
-    gst_rtsp_auth_add_digest(login, "ada", "s3cret",
-                             gst_rtsp_token_new(GST_RTSP_TOKEN_MEDIA_FACTORY_ROLE, G_TYPE_STRING, "user", nullptr));
+    GstRTSPToken* user = gst_rtsp_token_new(GST_RTSP_TOKEN_MEDIA_FACTORY_ROLE, G_TYPE_STRING, "user", nullptr);
+    gst_rtsp_auth_add_digest(login, "ada", "s3cret", user);
+    gst_rtsp_auth_add_digest(login, "bob", "s3cret?#1", user);
     gst_rtsp_server_set_auth(server, login);
     if (gst_rtsp_server_attach(server, nullptr) == 0) return 1;
     g_main_loop_run(g_main_loop_new(nullptr, FALSE));
