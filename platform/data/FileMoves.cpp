@@ -52,10 +52,11 @@ public:
         errno = EINVAL; // a pipe, socket or device
         return false;
     }
-    // Folders become as they were when all is in them: one that can't be written could not be cleared away either. Like
-    // files, they do so as far as the other file system takes it: many shares refuse to change modes and times.
-    void finishFolders() {
-        for (auto& [path, status] : folders_) {
+    // Gives the copies the modes and times of their originals, when all has reached the disk: a folder that can't be
+    // written could not be cleared away either, and a file that looks old could be taken for one that a crash has left.
+    // As far as the other file system takes them: many shares refuse to change modes and times.
+    void finish() {
+        for (auto& [path, status] : copies_) {
             const timespec times[] = {status.st_atim, status.st_mtim};
             ::utimensat(AT_FDCWD, path.c_str(), times, 0);
             ::chmod(path.c_str(), status.st_mode & 07777);
@@ -72,9 +73,7 @@ private:
         const bool isCloned = ::ioctl(int(target), FICLONE, int(source)) == 0;
         if (isCloned ? !report(status.st_size) : !copyBytes(source, target)) return false;
         copyAttributes(source, target);
-        const timespec times[] = {status.st_atim, status.st_mtim};
-        ::fchmod(target, status.st_mode & 07777);
-        ::futimens(target, times);
+        copies_.emplace_back(to, status);
         return ::fsync(target) == 0;
     }
 
@@ -125,12 +124,12 @@ private:
         if (error || ::mkdir(to.c_str(), (status.st_mode & 0777) | 0700) != 0) return false;
         for (const fs::path& name : names)
             if (!copy(from / name, to / name, false)) return false;
-        folders_.emplace_back(to, status);
+        copies_.emplace_back(to, status);
         return true;
     }
 
     const CopyProgress& progress_;
-    std::vector<std::pair<fs::path, struct stat>> folders_; // inner ones first
+    std::vector<std::pair<fs::path, struct stat>> copies_; // of files and folders, what is in one before it
     qint64 copied_ = 0;
     fs::path failed_;
 };
@@ -168,7 +167,7 @@ Result<void> copyItem(const QString& from, const QString& to, const CopyProgress
     const fs::path partial = hiddenNeighbour(target);
     Copier copier(progress);
     if (copier.copy(nativePath(from), partial, true)) {
-        copier.finishFolders();
+        copier.finish();
         if (renameToFreeName(partial, target)) return {};
     }
     const Error failure = posixError(errno, textOf(copier.failed()));

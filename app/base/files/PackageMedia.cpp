@@ -1,9 +1,15 @@
 #include "app/base/files/PackageMedia.h"
 
+#include "platform/data/FileDescriptor.h"
 #include "platform/threads/Log.h"
 
+#include <QDateTime>
 #include <QDir>
 #include <QFileInfo>
+#include <QUuid>
+#include <cerrno>
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 
 namespace vela {
@@ -42,12 +48,30 @@ static void giveUsualMode(const QString& path) {
     if (usual != (file.st_mode & 07777)) ::chmod(QFile::encodeName(path).constData(), usual);
 }
 
+static int openFolder(const QString& folder) {
+    return ::open(QFile::encodeName(folder).constData(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+}
+
 Result<void> copyMedium(const QString& from, const QString& to, const CopyProgress& progress) {
     const QString folder = QFileInfo(to).path();
     if (!QFileInfo(folder).isDir() && !QDir().mkdir(folder)) return posixError(errno, folder);
+    const FileDescriptor inUse(openFolder(folder));
+    ::flock(inUse, LOCK_SH);
     const auto copied = copyItem(from, to, progress);
     if (copied) giveUsualMode(to);
     return copied;
+}
+
+// Copies of other computers may not be seen by their lock, but by when they were written to.
+void removeAbandonedParts(const QString& package) {
+    constexpr int longest = 3600; // seconds without a write
+    const QDir folder(mediaFolderInPackage(package));
+    const FileDescriptor lock(openFolder(folder.path()));
+    if (::flock(lock, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) return;
+    for (const QFileInfo& file : folder.entryInfoList({".*"}, QDir::Files | QDir::Hidden))
+        if (!QUuid(file.fileName().mid(1)).isNull() &&
+            file.lastModified().secsTo(QDateTime::currentDateTime()) > longest)
+            (void)removeItem(file.filePath());
 }
 
 Result<QStringList> placeMedia(const QList<PackageMedium>& media, const QString& freshPackage,

@@ -34,6 +34,8 @@ Result<QStringList> placeMedia(const QList<PackageMedium>& media, const QString&
 
 // Copies a file into a package, whose media everybody may read who may read the package. Never over another file.
 Result<void> copyMedium(const QString& from, const QString& to, const CopyProgress& progress);
+// Clears away what copies into the package have left that never became whole, unless some are under way.
+void removeAbandonedParts(const QString& package);
 
 // The folder for media in a package, which need not be there.
 QString mediaFolderInPackage(const QString& package);

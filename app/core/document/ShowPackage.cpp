@@ -17,12 +17,10 @@
 
 #include <QBuffer>
 #include <QCryptographicHash>
-#include <QDateTime>
 #include <QDir>
 #include <QDirIterator>
 #include <QScopeGuard>
 #include <QThread>
-#include <QUuid>
 #include <cerrno>
 #include <filesystem>
 #include <sys/stat.h>
@@ -84,14 +82,6 @@ Result<void> canListMedia(const QString& package) {
     std::error_code error;
     const std::filesystem::directory_iterator entries(QFile::encodeName(folder).toStdString(), error);
     return !error || error == std::errc::no_such_file_or_directory ? Result<void>() : posixError(error.value(), folder);
-}
-
-// What a copy into the package was called that has never become whole. Nobody writes to it any more.
-bool isAbandonedPart(const QString& path) {
-    constexpr int longest = 3600; // seconds without a write
-    const QFileInfo file(path);
-    return file.fileName().startsWith('.') && !QUuid(file.fileName().mid(1)).isNull() &&
-           file.lastModified().secsTo(QDateTime::currentDateTime()) > longest;
 }
 
 // Many sticks refuse signs that other disks take, and give odd reasons. Tried where nothing else lies.
@@ -241,8 +231,8 @@ Result<void> ShowPackage::takeOver(const ShowPackage& fresh) const {
         TRY(replaceItem(path, fresh.path() + '/' + name));
     }
     for (const QString& name : filesIn(*this))
-        if (name.startsWith(media) ? isAbandonedPart(path_ + '/' + name) : !names.contains(name))
-            (void)removeItem(path_ + '/' + name);
+        if (!name.startsWith(media) && !names.contains(name)) (void)removeItem(path_ + '/' + name);
+    removeAbandonedParts(path_);
     return {};
 }
 

@@ -5,6 +5,7 @@
 #include "app/core/document/ShowRecovery.h"
 #include "app/core/document/ShowSaver.h"
 #include "platform/data/Folders.h"
+#include "platform/data/OpenFilePath.h"
 #include "platform/data/SealedTexts.h"
 #include "platform/testing/SilentVolume.h"
 
@@ -13,11 +14,13 @@
 #include <csignal>
 #include <dlfcn.h>
 #include <sys/resource.h>
+#include <thread>
 
 using namespace vela;
 using namespace vela::testing;
 
 static bool knowsLinks = true, takesAllNames = true;
+static std::atomic<bool> isFlushing = false, mayFlush = true;
 
 // Stands before the system's, so that any volume can be one without hard links, as USB sticks are.
 extern "C" int linkat(int fromFolder, const char* from, int toFolder, const char* to, int flags) noexcept {
@@ -33,6 +36,14 @@ extern "C" int mkdir(const char* path, mode_t mode) noexcept {
     if (takesAllNames || !strchr(path, ':')) return make(path, mode);
     errno = ENOENT;
     return -1;
+}
+
+// As on a slow disk, which takes its time to write out a film that is copied into a show.
+extern "C" int fsync(int file) {
+    static const auto flush = reinterpret_cast<decltype(&fsync)>(dlsym(RTLD_NEXT, "fsync"));
+    if (openFilePath(file).contains("/News.hyshow/Files/."))
+        for (isFlushing = true; !mayFlush;) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    return flush(file);
 }
 
 namespace {
@@ -319,6 +330,27 @@ TEST_F(Saving, AFilmOnItsWayIsNamedByItsOriginalUntilItIsIn) {
     EXPECT_EQ(readFile(copy).valueOr({}), readFile(card.nearPath("film.png")).valueOr("none"));
     const QVariantMap written = stored(path)["documentState"].toMap()["showController"].toMap();
     EXPECT_EQ(written["showMetadata"].toMap()["title"], "News") << "what was changed since is not in it";
+    EXPECT_EQ(asked, QStringList());
+}
+
+TEST_F(Saving, AFilmThatIsBeingCopiedComesIntoTheShow) {
+    storeNewsShow();
+    const auto show = open(path);
+    QFile film(folder.filePath("film.png"));
+    ASSERT_TRUE(film.open(QFile::WriteOnly) && film.write("the film") > 0 && film.flush());
+    ASSERT_TRUE(film.setFileTime(QDateTime::currentDateTime().addDays(-2), QFile::FileModificationTime));
+    isFlushing = mayFlush = false;
+    const auto file = show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(film.fileName()),
+                                                                        HYFileReferenceModeCopiedIntoDocument);
+    show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, file));
+    EXPECT_TRUE(spinUntil([] { return isFlushing.load(); }));
+    show->saveDocument();
+    EXPECT_TRUE(storeShow(show, QUrl::fromLocalFile(folder.filePath("Plan.hyshow")), HYDocument::SaveTo)); // after it
+    mayFlush = true;
+    EXPECT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 30000));
+    const QFileInfo copy(path + "/Files/" + file->filenameInBundle());
+    EXPECT_EQ(readFile(copy.filePath()).valueOr({}), "the film");
+    EXPECT_EQ(copy.lastModified(), QFileInfo(film.fileName()).lastModified());
     EXPECT_EQ(asked, QStringList());
 }
 
