@@ -154,8 +154,23 @@ private:
     QMultiHash<QByteArray, QByteArray> inFolder_;
 };
 
-// Where the volume of the file is mounted, if that may hang; else empty. Follows the links on the way for as long as
-// they lie on near volumes, which is safe.
+FarVolume& farVolumeAt(const QByteArray& mount) {
+    static auto& mutex = *new std::mutex;
+    static auto& volumes = *new QHash<QByteArray, FarVolume*>;
+    std::lock_guard lock(mutex);
+    FarVolume*& volume = volumes[mount];
+    if (!volume) volume = new FarVolume(mount);
+    return *volume;
+}
+
+FarVolume* farVolumeOf(const QString& path) {
+    const QByteArray mount = farMountPath(path);
+    return mount.isEmpty() ? nullptr : &farVolumeAt(mount);
+}
+
+} // namespace
+
+// Follows the links on the way for as long as they lie on near volumes, which is safe.
 QByteArray farMountPath(const QString& path) {
     const SafeFileLook safe;
     const auto mounts = FarMounts::now();
@@ -182,22 +197,6 @@ QByteArray farMountPath(const QString& path) {
     }
     return {};
 }
-
-FarVolume& farVolumeAt(const QByteArray& mount) {
-    static auto& mutex = *new std::mutex;
-    static auto& volumes = *new QHash<QByteArray, FarVolume*>;
-    std::lock_guard lock(mutex);
-    FarVolume*& volume = volumes[mount];
-    if (!volume) volume = new FarVolume(mount);
-    return *volume;
-}
-
-FarVolume* farVolumeOf(const QString& path) {
-    const QByteArray mount = farMountPath(path);
-    return mount.isEmpty() ? nullptr : &farVolumeAt(mount);
-}
-
-} // namespace
 
 FilePresence presenceOfFile(const QString& path, Seconds patience, const std::function<void(FilePresence)>& late) {
     const auto look = [path] {

@@ -16,8 +16,9 @@ enum class FilePresence { Missing, There, Silent };
 // opens them. When it is silent now, `late` hears on the main queue what it is when it answers.
 FilePresence presenceOfFile(const QString& path, Seconds patience = briefPatience,
                             const std::function<void(FilePresence)>& late = {});
-// Whether it lies on a volume that may hang or be slow.
+// Whether it lies on a volume that may hang or be slow, and where that is mounted: empty for any other.
 bool isFarFile(const QString& path);
+QByteArray farMountPath(const QString& path);
 // Whether its volume does not answer now. The file itself is not looked at.
 bool isSilentFile(const QString& path);
 // Whether all that the queue has been given until now ends within that time, for queues that write files.

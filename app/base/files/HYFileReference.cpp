@@ -82,7 +82,7 @@ void HYFileReference::referenceModeWasStored() {
 
 // A copy from before may be older than its file, but is better than none.
 void HYFileReference::applyReferenceMode() {
-    copyUnderWay_.store({});
+    endCopying();
     const QUrl former = ownCopy();
     const bool isCopied = referenceMode() == HYFileReferenceModeCopiedIntoDocument;
     if (isCopied) ownCopy = QUrl();
@@ -108,11 +108,12 @@ void HYFileReference::takeCopyOf(const QUrl& file) {
     const auto progress = std::make_shared<MediaProgress>();
     progress->total = fileSize();
     copyUnderWay_.store(progress);
-    repository->takeCopy(file.toLocalFile(), filenameInBundle(), progress,
-                         [weak = weakOf(this), file, progress](const Result<QString>& copy) {
+    const std::weak_ptr current = progress;
+    repository->takeCopy(file.toLocalFile(), filenameInBundle(), progress->total, current,
+                         [weak = weakOf(this), file, current](const Result<QString>& copy) {
                              const auto self = weak.lock();
-                             if (!self || self->copyUnderWay_.load() != progress) return; // it has another file since
-                             self->copyUnderWay_.store({});
+                             if (!self || current.expired()) return; // it has another file since
+                             self->endCopying();
                              self->copyDidEnd(file, copy);
                          });
 }

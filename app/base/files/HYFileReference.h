@@ -69,6 +69,7 @@ public:
     void useOwnCopy(const QUrl& copy, Seconds patience = briefPatience);
     // Copies that file into the show. Until the copy is there it is played from where it was.
     void takeCopyOf(const QUrl& file);
+    void endCopying() { copyUnderWay_.store({}); }
     // How far the copy is that is being made; null without one.
     std::shared_ptr<const MediaProgress> copyUnderWay() const { return copyUnderWay_.load(); }
 

@@ -33,17 +33,6 @@ bool isCopyOf(const QString& copy, const QString& original) {
     return one.size() == other.size() && one.lastModified() == other.lastModified();
 }
 
-// Small files don't wait for long films, nor what is near for a disk that hangs.
-const Queue& queueForCopying(const QString& path, qint64 bytes) {
-    constexpr qint64 small = 32 << 20;
-    static const auto makeQueue = [](const char* label) {
-        return new Queue(QLatin1String(label), Queue::Serial, Queue::Quality::Utility);
-    };
-    static const auto &files = *makeQueue("Files into shows"), &films = *makeQueue("Films into shows"),
-                      &farFiles = *makeQueue("Far files into shows");
-    return isFarFile(path) ? farFiles : bytes > small ? films : files;
-}
-
 // A file that is being copied into a show is noted among the user's data until the copy is there. So it gets one after
 // a crash, too: what a stored show alone names could be any file of the user.
 QString noteOfCopying(const QString& name) {
@@ -185,12 +174,22 @@ Result<QString> HYFileRepository::workingFolder() {
     return tempFolder_ = folder;
 }
 
-void HYFileRepository::takeCopy(const QString& path, const QString& name,
-                                const std::shared_ptr<MediaProgress>& progress,
+// Small files don't wait for long films, nor what is near for a disk that hangs, nor one disk for another.
+Queue HYFileRepository::queueForCopying(const QString& path, qint64 bytes) {
+    constexpr qint64 small = 32 << 20;
+    const QByteArray disk = farMountPath(path);
+    std::lock_guard lock(fileReferencesLock_);
+    Queue& queue = queues_[disk.isEmpty() && bytes > small ? QByteArray("films") : disk];
+    if (!queue) queue = Queue(QStringLiteral("Files into a show"), Queue::Serial, Queue::Quality::Utility);
+    return queue;
+}
+
+void HYFileRepository::takeCopy(const QString& path, const QString& name, qint64 bytes,
+                                const std::weak_ptr<MediaProgress>& progress,
                                 std::function<void(const Result<QString>&)> done) {
     queueForNotes().async([=] { noteCopying(name, path); }); // its turn to be copied may come much later
-    queueForCopying(path, progress->total).async([=, self = refOf(this)] {
-        const auto copy = self->putCopy(path, name, *progress);
+    queueForCopying(path, bytes).async([=, self = refOf(this)] {
+        const auto copy = self->putCopy(path, name, progress);
         std::unique_lock lock(self->fileReferencesLock_);
         const bool goesOnLater = !copy && self->neededByOthers_.contains(QFileInfo(name).baseName());
         lock.unlock();
@@ -203,10 +202,12 @@ void HYFileRepository::takeCopy(const QString& path, const QString& name,
 
 // Puts it straight into the package. Where that can't be written, or has another file of that name, a save has to do
 // it.
-Result<QString> HYFileRepository::putCopy(const QString& path, const QString& name, MediaProgress& progress) {
+Result<QString> HYFileRepository::putCopy(const QString& path, const QString& name,
+                                          const std::weak_ptr<MediaProgress>& progress) {
     const auto report = [&](qint64 bytes) {
-        progress.copied = bytes;
-        return !isClosed_;
+        const auto wanted = progress.lock();
+        if (wanted) wanted->copied = bytes;
+        return wanted && !isClosed_;
     };
     if (!report(0)) return posixError(ECANCELED, path);
     if (const QString package = documentURL().toLocalFile(); QFileInfo(package).isDir()) {
@@ -224,25 +225,30 @@ Result<QString> HYFileRepository::putCopy(const QString& path, const QString& na
 
 // ---- Saving and reading
 
-void HYFileRepository::documentDidChangeFileURL(const QUrl& url) {
-    const QString before = documentURL().toLocalFile();
+// What was being copied into another package begins anew: that one may be gone, or its disk hang.
+void HYFileRepository::moveTo(const QUrl& url) {
     for (const auto& reference : allReferences()) reference->documentWillMoveTo(url);
     {
         std::lock_guard lock(fileReferencesLock_);
-        documentURL_ = url;
+        const QUrl before = std::exchange(documentURL_, url);
+        if (before.isEmpty() || before == url) return;
+        queues_.clear();
     }
+    for (const auto& reference : allReferences())
+        if (reference->copyUnderWay()) reference->takeCopyOf(reference->fileURL());
+}
+
+void HYFileRepository::documentDidChangeFileURL(const QUrl& url) {
+    const QString before = documentURL().toLocalFile();
+    moveTo(url);
     for (const auto& reference : allReferences())
         if (const QString copy = reference->ownCopy().toLocalFile(); liesIn(copy, before))
             reference->useOwnCopy(QUrl::fromLocalFile(url.toLocalFile() + copy.mid(before.size())));
 }
 
 void HYFileRepository::documentWasSaved(const QUrl& url, const QList<PackageMedium>& media) {
-    for (const auto& reference : allReferences()) reference->documentWillMoveTo(url);
+    moveTo(url);
     const QString working = tempFolderURL().toLocalFile();
-    {
-        std::lock_guard lock(fileReferencesLock_);
-        documentURL_ = url;
-    }
     QStringList saved;
     for (const PackageMedium& medium : media) {
         const auto reference = fileReferenceForIdentifier(medium.identifier);
@@ -277,6 +283,15 @@ HYFileRepository::StoredFiles HYFileRepository::storedFiles(const QSet<QString>&
                               .isOnItsWay = copy.isEmpty() && reference->copyUnderWay()});
     }
     return stored;
+}
+
+void HYFileRepository::documentWillName(const QList<PackageMedium>& media) {
+    QSet<QString> named;
+    for (const PackageMedium& medium : media) named.insert(medium.identifier);
+    for (const auto& reference : allReferences())
+        if (!named.contains(reference->identifier())) reference->endCopying();
+    std::lock_guard lock(fileReferencesLock_);
+    neededByOthers_ += named;
 }
 
 bool HYFileRepository::isTakingCopies() const {

@@ -50,8 +50,8 @@ public:
     // nobody else can know of. All others stay there for good: somebody may have the show open, or a copy of it with
     // changes that are not saved, on whatever computer.
     void close(bool keepsCopies);
-    // A document names that file from now on.
-    void othersMayNeed(const QString& identifier);
+    // A document names these files from now on. The show uses no others, so their copying ends.
+    void documentWillName(const QList<PackageMedium>& media);
     // The clipboard names it, and may do so for as long as the program runs.
     void clipboardMayNeed(const QString& identifier);
     // For a program that ends: waits a moment until what closed shows had is gone.
@@ -68,10 +68,14 @@ public:
 private:
     friend class HYFileReference;
 
-    // Copies the file into the show, away from the caller, and tells the main thread where it lies then.
-    void takeCopy(const QString& path, const QString& name, const std::shared_ptr<MediaProgress>& progress,
+    // Copies the file into the show, away from the caller, and tells the main thread where it lies then. The copying
+    // ends when nobody has its progress any more.
+    void takeCopy(const QString& path, const QString& name, qint64 bytes, const std::weak_ptr<MediaProgress>& progress,
                   std::function<void(const Result<QString>&)> done);
-    Result<QString> putCopy(const QString& path, const QString& name, MediaProgress& progress);
+    Result<QString> putCopy(const QString& path, const QString& name, const std::weak_ptr<MediaProgress>& progress);
+    Queue queueForCopying(const QString& path, qint64 bytes);
+    void moveTo(const QUrl& url);
+    void othersMayNeed(const QString& identifier);
     Result<QString> workingFolder();
     void addStoredReference(const QVariantMap& stored, const QUrl& package, bool isPasted);
     void fetchCopy(HYFileReference& reference, const QStringList& places);
@@ -84,6 +88,7 @@ private:
     mutable std::mutex fileReferencesLock_;
     QHash<QString, Ref<HYFileReference>> fileReferences_;
     QSet<QString> neededByOthers_;
+    QHash<QByteArray, Queue> queues_; // that copy
     std::atomic<bool> isClosed_ = false, clipboardHasFiles_ = false;
     QVariantMap leftCopies_;  // those of a recovery copy
     QStringList savedCopies_; // in the working folder, which the package has, too

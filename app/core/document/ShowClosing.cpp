@@ -115,7 +115,7 @@ void ShowClosing::showProgress(double saved) {
 void ShowClosing::askAboutSilentDisk() {
     Alert::withdraw(std::exchange(progress_, {}));
     const Alert alert(
-        QStringLiteral("The document \"%1\" is not saved yet, since its disk doesn't answer.")
+        QStringLiteral("The document \"%1\" is not saved yet, since a disk doesn't answer.")
             .arg(document_.displayName()),
         "Saving goes on as soon as the disk answers. Until then the document stays open.\n\nA copy is kept on this "
         "computer, and offered when velaCast is started again.",

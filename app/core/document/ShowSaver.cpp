@@ -19,7 +19,6 @@ namespace vela {
 namespace {
 
 constexpr Seconds BetweenLooks(0.1), BetweenMoves(1);
-constexpr auto LongestStandstill = std::chrono::seconds(10);
 
 Alert questionAboutOtherChanges(const QString& name) {
     Alert alert(QStringLiteral("The document \"%1\" has been changed by another program.").arg(name),
@@ -57,7 +56,7 @@ void ShowSaver::saveAsTemplate(const QUrl& url, const QString& description, Comp
 void ShowSaver::append(Save save) {
     requireMainThread();
     // Whoever saves elsewhere must not wait for a disk that hangs.
-    if (isDiskSilent() && !isSilentFile(save.package.path())) giveUp();
+    if (!saves_.empty() && isDiskSilent() && !isSilentFile(save.package.path())) giveUp();
     saves_.push_back(std::make_shared<Save>(std::move(save)));
     if (saves_.size() == 1) begin(saves_.front());
 }
@@ -92,8 +91,7 @@ void ShowSaver::begin(const SaveRef& save) {
 void ShowSaver::write(const SaveRef& save) {
     const auto document = refOf(&document_);
     if (document->isClosed()) return end(save, posixError(ECANCELED, save->package.path()));
-    progress_ = std::make_shared<MediaProgress>();
-    if (!progressTimer_.isActive()) progressTimer_ = Timer(Queue::main(), Seconds(0.25), [this] { showProgress(); });
+    startProgress();
     save->isAgain ? gatherAgain(*save) : gather(*save);
     const bool isShowsOwn = save->operation && save->operation != HYDocument::SaveTo;
     const bool isOpen = package_ && package_->isAt(save->package.path());
@@ -156,8 +154,7 @@ void ShowSaver::gather(Save& save) {
         title = save.package.name();
     }
     save.contents = gatherer.gatherShow(save.identifier);
-    for (const PackageMedium& medium : std::as_const(save.contents.media))
-        document_.fileRepository->othersMayNeed(medium.identifier);
+    document_.fileRepository->documentWillName(save.contents.media);
     if (save.isInPlace) save.contents.replacedShow = fingerprint_;
     if (save.operation == HYDocument::SaveTo) return;
     save.onTheirWay.clear();
@@ -168,12 +165,11 @@ void ShowSaver::gather(Save& save) {
     document_.changes().setStored(save.contents.propertyList); // what is changed from now on is not in this save
 }
 
-// The same document, with those files that are in now.
+// The same document, with the files that were on their way. What could not be copied is taken from its original.
 void ShowSaver::gatherAgain(Save& save) const {
     ShowContents& contents = save.contents;
     const auto stored = document_.fileRepository->storedFiles(save.onTheirWay, document_.fileURL());
     contents.media = stored.copies;
-    contents.media.removeIf([](const PackageMedium& medium) { return medium.path.isEmpty(); });
     contents.formerPackage = document_.fileURL().toLocalFile();
     contents.replacedShow = fingerprint_;
     QVariantList files = contents.propertyList.value("fileReferences").toList();
@@ -200,9 +196,7 @@ void ShowSaver::end(SaveRef save, const Result<void>& result) {
     const bool isOver = !result || save->isAgain || save->onTheirWay.isEmpty();
     std::vector<SaveRef> over;
     if (!isOver) {
-        awaiting_.push_back(save);
-        grewAt_ = Clock::now();
-        copiesTimer_ = Timer(Queue::main(), BetweenLooks, [this] { awaitCopies(); });
+        await(save);
     } else if (save->isAgain || (result && isShowsOwn)) { // all that those before it have written is in this one
         over = std::exchange(awaiting_, {});
         copiesTimer_ = {};
@@ -214,22 +208,45 @@ void ShowSaver::end(SaveRef save, const Result<void>& result) {
     for (const SaveRef& each : over) each->completion(result);
 }
 
+void ShowSaver::await(const SaveRef& save) {
+    awaiting_.push_back(save);
+    copiesTimer_ = Timer(Queue::main(), BetweenLooks, [this] { awaitCopies(); });
+}
+
+void ShowSaver::goOn() {
+    if (document_.fileURL().isEmpty() || !document_.fileRepository->isTakingCopies()) return;
+    const auto save = std::make_shared<Save>(Save{.package = ShowPackage(document_.fileURL().toLocalFile()),
+                                                  .operation = HYDocument::Save,
+                                                  .completion = [](const Result<void>&) {},
+                                                  .isInPlace = true});
+    gather(*save);
+    if (save->onTheirWay.isEmpty()) return;
+    startProgress();
+    await(save);
+}
+
+// What was added since is the next save's.
+QList<Ref<HYFileReference>> ShowSaver::filesOnTheirWay() const {
+    QSet<QString> identifiers;
+    for (const SaveRef& save : awaiting_) identifiers += save->onTheirWay;
+    QList<Ref<HYFileReference>> files;
+    for (const QString& identifier : std::as_const(identifiers))
+        files.append(document_.fileRepository->fileReferenceForIdentifier(identifier));
+    files.removeIf([](const auto& file) { return !file->copyUnderWay(); });
+    return files;
+}
+
 void ShowSaver::awaitCopies() {
-    const auto document = refOf(&document_);
-    const auto progress = std::make_shared<MediaProgress>();
-    QSet<QString> files; // what was added since is the next save's
-    for (const SaveRef& save : awaiting_) files += save->onTheirWay;
-    bool isTaking = false;
-    for (const QString& identifier : std::as_const(files)) {
-        const auto copy = document->fileRepository->fileReferenceForIdentifier(identifier)->copyUnderWay();
-        if (!copy || document->isClosed()) continue;
-        isTaking = true;
-        progress->copied += copy->copied;
-        progress->total += copy->total;
+    if (!saves_.empty()) return;
+    if (document_.isClosed()) return giveUp();
+    const auto files = filesOnTheirWay();
+    progress_ = std::make_shared<MediaProgress>();
+    for (const auto& file : files) {
+        const auto copy = file->copyUnderWay();
+        progress_->copied += copy->copied;
+        progress_->total += copy->total;
     }
-    if (saves_.empty()) progress_ = progress;
-    if (std::exchange(copiedBytes_, progress->copied) != progress->copied) grewAt_ = Clock::now();
-    if (!saves_.empty() || (isTaking && Clock::now() - grewAt_ < LongestStandstill)) return;
+    if (!files.isEmpty()) return;
 
     copiesTimer_ = {};
     Save again = *awaiting_.back(); // the others are older
@@ -266,6 +283,11 @@ void ShowSaver::followPackage() {
     HYDocumentController::sharedDocumentController().noteNewRecentDocumentURL(url);
 }
 
+void ShowSaver::startProgress() {
+    progress_ = std::make_shared<MediaProgress>();
+    if (!progressTimer_.isActive()) progressTimer_ = Timer(Queue::main(), Seconds(0.25), [this] { showProgress(); });
+}
+
 void ShowSaver::showProgress() {
     const qint64 total = progress_->total;
     document_.savingProgress = total > 0 ? std::min(1.0, double(progress_->copied) / double(total)) : 0;
@@ -286,7 +308,11 @@ bool ShowSaver::finishWriting() {
 }
 
 bool ShowSaver::isDiskSilent() const {
-    return !saves_.empty() && isSilentFile(saves_.front()->package.path());
+    if (!saves_.empty()) return isSilentFile(saves_.front()->package.path());
+    const auto files = filesOnTheirWay();
+    const auto isSilent = [](const auto& file) { return isSilentFile(file->fileURL().toLocalFile()); };
+    return !files.isEmpty() &&
+           (isSilentFile(document_.fileURL().toLocalFile()) || std::ranges::any_of(files, isSilent));
 }
 
 } // namespace vela

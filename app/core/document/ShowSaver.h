@@ -3,7 +3,6 @@
 #include "app/core/document/HYDocument.h"
 #include "app/core/document/OpenPackage.h"
 #include "app/core/document/ShowPackage.h"
-#include "platform/threads/HostClock.h"
 #include "platform/threads/Queue.h"
 
 #include <QHash>
@@ -12,10 +11,12 @@
 
 namespace vela {
 
+class HYFileReference;
+
 // Saves one show, one save after the other. The main thread only gathers what is to be stored; media, lists and the
 // package are written away from it. The document is written at once. It names the originals of files that are still
-// being copied into the show, and is written again when they are in; only then is the save over, unless their disk has
-// stopped to answer. Main thread.
+// being copied into the show, and is written again when they are in; only then is the save over, however long that
+// takes. Main thread.
 class ShowSaver {
 public:
     // Fails with ECANCELED when the user has decided against it, or when the show has closed.
@@ -28,7 +29,7 @@ public:
     bool isSaving() const { return !saves_.empty() || !awaiting_.empty(); }
     // Waits for what is being written, for a show that closes. False when its disk has stopped to answer.
     bool finishWriting();
-    // Whether the disk that it writes to does not answer now; after so many seconds of that, nobody has to wait.
+    // Whether a disk that it waits for does not answer now; after so many seconds of that, nobody has to wait.
     bool isDiskSilent() const;
     static constexpr int LongestSilence = 10;
     // Nobody waits any longer for a disk that hangs: all saves fail with ECANCELED. What is being written may still
@@ -39,6 +40,8 @@ public:
     // anything else. From now on the show follows its package. Any thread.
     void didOpen(const ShowPackage& package, const QByteArray& fingerprint);
     const QByteArray& fingerprint() const { return fingerprint_; }
+    // The show has just been read. Films may be on their way into it, as when it was saved last: that save is not over.
+    void goOn();
 
 private:
     struct Save {
@@ -62,9 +65,12 @@ private:
     void gatherAgain(Save& save) const;
     void adopt(const Save& save, const QByteArray& fingerprint, std::shared_ptr<OpenPackage> opened);
     void end(SaveRef save, const Result<void>& result);
+    void await(const SaveRef& save);
+    QList<Ref<HYFileReference>> filesOnTheirWay() const;
     void awaitCopies();
     void use(std::shared_ptr<OpenPackage> package);
     void followPackage();
+    void startProgress();
     void showProgress();
     const Queue& queueFor(const Save& save);
     void stopProgress();
@@ -75,8 +81,6 @@ private:
     std::vector<SaveRef> awaiting_; // written, but for files that are still being copied
     std::shared_ptr<MediaProgress> progress_;
     Timer progressTimer_, copiesTimer_;
-    qint64 copiedBytes_ = 0; // of those files, and when that grew last
-    Clock::time_point grewAt_;
     QByteArray fingerprint_;
     std::shared_ptr<OpenPackage> package_;
     Timer followTimer_;

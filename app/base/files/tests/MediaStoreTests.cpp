@@ -237,6 +237,24 @@ TEST_F(MediaStore, AFilmThatWasOnItsWayGetsItsCopyWhenTheShowIsOpenedAgain) {
     EXPECT_TRUE(spinUntil([&] { return notes.isEmpty(); }));
 }
 
+TEST_F(MediaStore, ASilentShareHoldsUpOnlyCopiesIntoItsOwnShows) {
+    const SilentVolume share;
+    if (!share.isMounted()) GTEST_SKIP() << "no such volumes here";
+    for (const QString& package :
+         {share.nearPath("A.hyshow"), folder.filePath("B.hyshow"), folder.filePath("C.hyshow")})
+        ASSERT_TRUE(QDir().mkdir(package));
+    store->documentDidChangeFileURL(QUrl::fromLocalFile(share.path("A.hyshow")));
+    share.stop();
+    const auto file = store->addFileReferenceWithFileURL(write("a.mov"), Copied);
+    const auto another = std::exchange(store, make<HYFileRepository>());
+    store->documentDidChangeFileURL(url("B.hyshow"));
+    EXPECT_EQ(contentOf(add(url("a.mov"))), "the film");
+
+    another->documentDidChangeFileURL(url("C.hyshow")); // "Save As"
+    EXPECT_TRUE(spinUntil([&] { return file->fileStatus() == HYFileStatusFound; }));
+    EXPECT_EQ(file->fileURL().toLocalFile(), pathIn(url("C.hyshow"), file));
+}
+
 TEST_F(MediaStore, WhoeverMayReadAPackageMayReadItsFilms) {
     const QUrl film = write("a.mov");
     ASSERT_TRUE(QFile::setPermissions(film.toLocalFile(), QFile::ReadOwner));

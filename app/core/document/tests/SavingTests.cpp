@@ -20,7 +20,7 @@ using namespace vela;
 using namespace vela::testing;
 
 static bool knowsLinks = true, takesAllNames = true;
-static std::atomic<bool> isFlushing = false, mayFlush = true;
+static std::atomic<bool> isFlushing = false, mayFlush = true, canFlush = true;
 
 // Stands before the system's, so that any volume can be one without hard links, as USB sticks are.
 extern "C" int linkat(int fromFolder, const char* from, int toFolder, const char* to, int flags) noexcept {
@@ -38,11 +38,13 @@ extern "C" int mkdir(const char* path, mode_t mode) noexcept {
     return -1;
 }
 
-// As on a slow disk, which takes its time to write out a film that is copied into a show.
+// As on a disk that takes its time to write out a film that is copied into a show, or can't.
 extern "C" int fsync(int file) {
     static const auto flush = reinterpret_cast<decltype(&fsync)>(dlsym(RTLD_NEXT, "fsync"));
-    if (openFilePath(file).contains("/News.hyshow/Files/."))
+    if (openFilePath(file).contains("/News.hyshow/Files/.")) {
         for (isFlushing = true; !mayFlush;) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        if (!canFlush.exchange(true)) return errno = EIO, -1;
+    }
     return flush(file);
 }
 
@@ -319,9 +321,12 @@ TEST_F(Saving, AFilmOnItsWayIsNamedByItsOriginalUntilItIsIn) {
         return QVariantMap();
     };
     ASSERT_TRUE(spinUntil([&] { return !entry().isEmpty(); }, 30000));
-    EXPECT_TRUE(show->saver().isSaving());
     EXPECT_EQ(entry()["fileURL"], film.toString());
     EXPECT_EQ(entry()["referenceMode"], 1);
+    answers = {"Cancel"};
+    EXPECT_FALSE(closes(show));
+    EXPECT_EQ(asked, QStringList("The document \"News\" is not saved yet, since a disk doesn't answer."));
+    EXPECT_TRUE(show->saver().isSaving());
 
     card.goOn();
     ASSERT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 30000));
@@ -330,7 +335,33 @@ TEST_F(Saving, AFilmOnItsWayIsNamedByItsOriginalUntilItIsIn) {
     EXPECT_EQ(readFile(copy).valueOr({}), readFile(card.nearPath("film.png")).valueOr("none"));
     const QVariantMap written = stored(path)["documentState"].toMap()["showController"].toMap();
     EXPECT_EQ(written["showMetadata"].toMap()["title"], "News") << "what was changed since is not in it";
-    EXPECT_EQ(asked, QStringList());
+    EXPECT_EQ(asked.size(), 1);
+}
+
+// The first film is too long for its slow card, and nobody wants it any more.
+TEST_F(Saving, AFilmThatWasAddedByMistakeHoldsUpNoSave) {
+    const SilentVolume card({"--read-rate=8M"});
+    if (!card.isMounted()) GTEST_SKIP() << "no such volumes here";
+    storeNewsShow();
+    const auto show = open(path);
+    const auto add = [&](const QString& name, qint64 size) {
+        EXPECT_TRUE(writeFileAtomically(card.nearPath(name), "the film") && QFile::resize(card.nearPath(name), size));
+        return show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(card.path(name)),
+                                                                 HYFileReferenceModeCopiedIntoDocument);
+    };
+    const auto mistaken = add("mistaken.png", qint64(1) << 30), wanted = add("wanted.png", 8);
+    show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, wanted));
+    const auto copied = [&] { return mistaken->copyUnderWay() ? mistaken->copyUnderWay()->copied.load() : 0; };
+    EXPECT_TRUE(spinUntil([&] { return copied() > 0; }, 30000));
+    EXPECT_TRUE(storeShow(show, url, HYDocument::Save));
+    EXPECT_EQ(readFile(path + "/Files/" + wanted->filenameInBundle()).valueOr({}), "the film");
+    EXPECT_FALSE(mistaken->copyUnderWay());
+    EXPECT_EQ(QDir(path + "/Files").entryList(QDir::Files | QDir::Hidden).size(), 3);
+
+    ASSERT_TRUE(QFile::resize(card.nearPath("mistaken.png"), 8)); // it was no mistake
+    show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, mistaken));
+    EXPECT_TRUE(storeShow(show, url, HYDocument::Save));
+    EXPECT_EQ(readFile(path + "/Files/" + mistaken->filenameInBundle()).valueOr({}), "the film");
 }
 
 TEST_F(Saving, AFilmThatIsBeingCopiedComesIntoTheShow) {
@@ -339,18 +370,43 @@ TEST_F(Saving, AFilmThatIsBeingCopiedComesIntoTheShow) {
     QFile film(folder.filePath("film.png"));
     ASSERT_TRUE(film.open(QFile::WriteOnly) && film.write("the film") > 0 && film.flush());
     ASSERT_TRUE(film.setFileTime(QDateTime::currentDateTime().addDays(-2), QFile::FileModificationTime));
+    for (const bool fails : {false, true}) {
+        isFlushing = mayFlush = false;
+        canFlush = !fails;
+        const auto file = show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(film.fileName()),
+                                                                            HYFileReferenceModeCopiedIntoDocument);
+        show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, file));
+        EXPECT_TRUE(spinUntil([] { return isFlushing.load(); }));
+        show->saveDocument();
+        const QUrl plan = QUrl::fromLocalFile(folder.filePath("Plan.hyshow"));
+        EXPECT_TRUE(storeShow(show, plan, HYDocument::SaveTo)) << "which has its turn after it";
+        mayFlush = true;
+        EXPECT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 30000));
+        const QFileInfo copy(path + "/Files/" + file->filenameInBundle());
+        EXPECT_EQ(readFile(copy.filePath()).valueOr({}), "the film");
+        EXPECT_EQ(copy.lastModified(), QFileInfo(film.fileName()).lastModified());
+        EXPECT_EQ(asked.size(), int(fails));
+    }
+}
+
+TEST_F(Saving, ARevertedShowWaitsForItsFilmsToo) {
+    storeNewsShow();
+    const auto show = open(path);
+    const QString film = folder.filePath("film.png");
+    ASSERT_TRUE(writeFileAtomically(film, "the film"));
     isFlushing = mayFlush = false;
-    const auto file = show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(film.fileName()),
+    const auto file = show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(film),
                                                                         HYFileReferenceModeCopiedIntoDocument);
     show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, file));
     EXPECT_TRUE(spinUntil([] { return isFlushing.load(); }));
     show->saveDocument();
-    EXPECT_TRUE(storeShow(show, QUrl::fromLocalFile(folder.filePath("Plan.hyshow")), HYDocument::SaveTo)); // after it
+    EXPECT_TRUE(spinUntil([&] { return stored(path)["fileReferences"].toList().size() == 3; }, 30000));
+    const auto again = await([&](auto done) { controller.revertDocument(show, done); });
+    EXPECT_TRUE(again->saver().isSaving());
     mayFlush = true;
-    EXPECT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 30000));
-    const QFileInfo copy(path + "/Files/" + file->filenameInBundle());
-    EXPECT_EQ(readFile(copy.filePath()).valueOr({}), "the film");
-    EXPECT_EQ(copy.lastModified(), QFileInfo(film.fileName()).lastModified());
+    EXPECT_TRUE(spinUntil([&] { return !again->saver().isSaving(); }, 30000));
+    EXPECT_EQ(readFile(path + "/Files/" + file->filenameInBundle()).valueOr({}), "the film");
+    EXPECT_FALSE(again->isDocumentEdited());
     EXPECT_EQ(asked, QStringList());
 }
 
@@ -607,7 +663,7 @@ TEST_F(Saving, AShareThatStopsToAnswerHoldsNobodyUp) {
     share.stop();
     answers = {"Save", "Cancel"};
     EXPECT_FALSE(closes(show));
-    EXPECT_EQ(asked.value(1), "The document \"News\" is not saved yet, since its disk doesn't answer.");
+    EXPECT_EQ(asked.value(1), "The document \"News\" is not saved yet, since a disk doesn't answer.");
     share.goOn();
     ASSERT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 120000));
     const QVariantMap written = stored(share.nearPath("News.hyshow"))["documentState"].toMap();
