@@ -182,7 +182,7 @@ void ShowSaver::gatherAgain(Save& save) const {
 void ShowSaver::adopt(const Save& save, const QByteArray& fingerprint, std::shared_ptr<OpenPackage> opened) {
     fingerprint_ = fingerprint;
     if (opened) use(std::move(opened));
-    document_.uniqueIdentifier = save.identifier;
+    if (document_.uniqueIdentifier() != save.identifier) document_.uniqueIdentifier = save.identifier;
     document_.fileURL = QUrl::fromLocalFile(save.package.path());
     document_.fileRepository->documentWasSaved(document_.fileURL(), save.contents.media);
 }

@@ -173,10 +173,13 @@ TEST_F(Saving, OnlyAnotherShowGetsAnotherIdentifier) {
         return stored(folder.filePath(name))["uniqueIdentifier"].toInt();
     };
     const int first = show->uniqueIdentifier();
+    int changes = 0; // each costs the surfaces of panels their page
+    const auto token = show->uniqueIdentifier.observe(show.get(), [&](int) { ++changes; });
     EXPECT_EQ(identifierAfter("A.hyshow", HYDocument::SaveAs), first);
     EXPECT_NE(identifierAfter("Copy.hyshow", HYDocument::SaveTo), first);
     EXPECT_EQ(show->displayName(), "A");
     EXPECT_EQ(identifierAfter("A.hyshow", HYDocument::Save), first);
+    EXPECT_EQ(changes, 0);
     const int second = identifierAfter("B.hyshow", HYDocument::SaveAs);
     EXPECT_NE(second, first);
     EXPECT_EQ(show->uniqueIdentifier(), second);
