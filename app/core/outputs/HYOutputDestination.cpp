@@ -119,6 +119,21 @@ bool HYOutputDestination::shouldStopOnBatchEnd() const {
     return own && own->stopOnShowEnd();
 }
 
+QList<Reach> HYOutputDestination::reaches() const {
+    const auto own = settings();
+    return own ? own->reaches() : QList<Reach>();
+}
+
+std::optional<Reach> HYOutputDestination::heldBack() const {
+    for (const Reach& reach : reaches())
+        if (reach.isHeldBack(context_->document())) return reach;
+    return std::nullopt;
+}
+
+void HYOutputDestination::cameWithShow() const {
+    for (const Reach& reach : reaches()) reach.wasRead(context_->document());
+}
+
 QVariantMap HYOutputDestination::dictionaryRepresentation() const {
     QVariantMap dictionary{{"uuid", uuid()},
                            {"type", kind().representedType},
@@ -129,7 +144,7 @@ QVariantMap HYOutputDestination::dictionaryRepresentation() const {
     if (kind().resumes) dictionary["initiallyLive"] = isLive();
     const auto own = settings();
     if (!own) return dictionary;
-    for (const Reach& reach : own->reaches()) reach.wasStored(context_->document());
+    for (const Reach& reach : reaches()) reach.wasStored(context_->document());
     dictionary[kind().settingsKey] = own->dictionaryRepresentation();
     return dictionary;
 }
@@ -142,9 +157,7 @@ void HYOutputDestination::restoreFromDictionaryRepresentation(const QVariantMap&
     if (const auto stored = boolValue(dictionary["DetailsViewIsCollapsed"])) detailsViewIsCollapsed = *stored;
     wasLiveWhenSaved_ = kind().resumes && boolValue(dictionary["initiallyLive"]).value_or(false);
     const auto stored = mapValue(dictionary[kind().settingsKey]);
-    if (!stored || !settings()) return;
-    settings->restoreWithDictionary(*stored);
-    for (const Reach& reach : settings->reaches()) reach.wasRead(context_->document());
+    if (stored && settings()) settings->restoreWithDictionary(*stored);
 }
 
 QVariantMap HYOutputDestination::dictionaryForDuplicate() const {
@@ -165,14 +178,12 @@ void HYOutputDestination::restoreActivity() {
 
 bool HYOutputDestination::verifyStartConditions() {
     if (!isInShow_ || !isReadyToGoLive()) return false;
-    for (const Reach& reach : settings->reaches()) {
-        if (!reach.isHeldBack(context_->document())) continue;
-        log(HYLogEventLevel::error, QStringLiteral("This came with the show: %1").arg(reach.target),
-            QStringLiteral("Allow it, and start again."));
-        if (const auto show = context_->document()) NotificationCenter::shared().post(ReachWasRefused, show.get());
-        return false;
-    }
-    return true;
+    const auto reach = heldBack();
+    if (!reach) return true;
+    log(HYLogEventLevel::error, QStringLiteral("This came with the show: %1").arg(reach->target),
+        QStringLiteral("Allow it, and start again."));
+    if (const auto show = context_->document()) NotificationCenter::shared().post(ReachWasRefused, show.get());
+    return false;
 }
 
 void HYOutputDestination::updateLiveState() {

@@ -61,6 +61,13 @@ public:
     void presentDetails(Details details) { presentedDetails = details; }
     Property<bool> detailsViewIsCollapsed{this, "detailsViewIsCollapsed"};
 
+    // What it reaches beyond its show.
+    virtual QList<Reach> reaches() const;
+    // The first of these that a show has brought along and the user has not allowed yet.
+    std::optional<Reach> heldBack() const;
+    // To be called before it joins a show that has brought it along.
+    void cameWithShow() const;
+
     virtual QVariantMap dictionaryRepresentation() const;
     // Before it joins a show. What is missing or of a wrong type stays as it is.
     virtual void restoreFromDictionaryRepresentation(const QVariantMap& dictionary);

@@ -152,6 +152,7 @@ Ref<HYOutputDestination>
 HYOutputDestinationManager::duplicateOutputDestination(const Ref<HYOutputDestination>& output) {
     requireMainThread();
     const auto copy = makeOutput(output->kind(), output->dictionaryForDuplicate());
+    if (output->heldBack()) copy->cameWithShow();
     insert(copy, outputs_.indexOf(output) + 1, QStringLiteral("Duplicate Output Destination"));
     return copy;
 }
@@ -269,7 +270,9 @@ void HYOutputDestinationManager::restoreWithDictionaryRepresentations(const QVar
             continue;
         }
         if (outputDestinationForUUID(stored->value("uuid").toString())) stored->remove("uuid");
-        attach(makeOutput(*kind, *stored), -1);
+        const auto output = makeOutput(*kind, *stored);
+        output->cameWithShow();
+        attach(output, -1);
     }
     {
         std::lock_guard lock(mutex_);

@@ -28,7 +28,7 @@ public:
     static inline const QString notSetUp = QStringLiteral("This output is not set up yet.");
     virtual QString summary() const { return QStringLiteral("Abstract needs overwrite."); }
     virtual bool hasAudio() const { return true; }
-    // Where the program goes, as far as the user names a place and not a device or an account.
+    // Where the program goes, as far as the show names a place and not a device or an account.
     virtual QList<Reach> reaches() const { return {}; }
 
     virtual QVariantMap dictionaryRepresentation() const;

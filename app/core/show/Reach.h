@@ -16,7 +16,7 @@ class Show;
 // whether it `isHeldBack` right before reaching out. Where nobody knows the show, all shows count.
 struct Reach {
     QString purpose; // for the user, such as "Open the web page"
-    QString target;
+    QString target;  // empty when nothing beyond the show is reached
     bool operator==(const Reach&) const = default;
 
     void wasRead(const Ref<Show>& show) const;

@@ -99,6 +99,11 @@ Ref<HYNDISenderSettings> HYNDIWriterOutputDestination::ndiSenderSettings() const
     return std::static_pointer_cast<HYNDISenderSettings>(settings());
 }
 
+// By its UUID: a stranger's output may have any title.
+QList<Reach> HYNDIWriterOutputDestination::reaches() const {
+    return {{QStringLiteral("Send picture and sound into the network"), "NDI® output " + uuid()}};
+}
+
 // ---- The source on the network
 
 void HYNDIWriterOutputDestination::didJoinShow() {

@@ -18,6 +18,7 @@ public:
     static QString senderNameForTitle(QString title);
 
     QString defaultTitle() const override { return QStringLiteral("NDI"); }
+    QList<Reach> reaches() const override;
     void start() override;
     void stopWithError(const Error& reason) override;
     bool isActive() const override { return startsWhenClosed_ || HYWriterOutputDestination::isActive(); }

@@ -399,6 +399,41 @@ TEST_F(NDIShows, AShowKeepsItsSettingsWithoutARuntimeAndGoesLiveAgainWithOne) {
     EXPECT_TRUE(eventually([&] { return output->isLive(); }));
 }
 
+TEST_F(NDIShows, AStrangersShowSendsNothingUntilTheUserAllowsIt) {
+    startOutput();
+    ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
+    show->close();
+    editStored([](QVariantMap& document) { // as another computer would have saved it
+        QVariantMap state = document["documentState"].toMap();
+        QVariantList outputs = state["outputDestinations"].toList();
+        QVariantMap sender = outputs.last().toMap();
+        ASSERT_TRUE(sender["initiallyLive"].toBool());
+        sender["uuid"] = QUuid::createUuid().toString();
+        sender.remove("ndiSenderSettings");
+        outputs.last() = sender;
+        state["outputDestinations"] = outputs;
+        document["documentState"] = state;
+    });
+    Alert::setAnswerer([](Alert&) { return Alert::FirstButton; });
+    ASSERT_TRUE(show = open(path));
+    const auto& manager = show->outputDestinationManager;
+    output = std::dynamic_pointer_cast<Output>(manager->outputDestinations().last());
+    ASSERT_TRUE(eventually([&] { return output->isActive() || output->troubles->callsForUser(); }));
+    EXPECT_FALSE(output->isActive());
+    const auto copy = manager->duplicateOutputDestination(output);
+    copy->start();
+    EXPECT_FALSE(copy->isActive());
+    output->title_backingStore = QString("Renamed");
+    EXPECT_TRUE(storeShow(show, url, HYDocument::Save));
+    output->start();
+    EXPECT_FALSE(output->isActive());
+
+    Reach::allow(Reach::heldBackIn(*show));
+    startOutput();
+    const auto another = manager->duplicateOutputDestination(output);
+    EXPECT_FALSE(another->heldBack()) << "the user has made it";
+}
+
 TEST_F(NDIShows, TheWindowListsTheSources) {
     ASSERT_TRUE(discover("velaCast NDI"));
     auto& controller = NMMNDISettingsWindowController::sharedWindowController();
