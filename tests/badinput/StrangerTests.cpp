@@ -130,6 +130,16 @@ QVariantMap compositionLoading(const QString& address) {
             {"rootPatch", QVariantMap{{"class", "Macro"}, {"state", macro}}}};
 }
 
+// What an output is stored as that streams with the show.
+QVariantMap streamTo(const QString& server, const QString& key) {
+    const QString service = "com.nemba.velaCast.streaming.rtmp";
+    const QVariantMap settings{{"settings", QVariantMap{{"server", server}, {"streamKey", key}}}};
+    return {{"type", "HYStreamWriterOutputDestination"},
+            {"streamSettings", QVariantMap{{"serviceContainingAccountData", service},
+                                           {"serviceSettingsContainingAccountData", QVariantMap{{service, settings}}},
+                                           {"startStreamOnShowStart", true}}}};
+}
+
 struct Stranger : RemoteTest {
     // The victim: another program on this machine, or in this studio, that does what it is told.
     LocalServer victim{
@@ -205,6 +215,10 @@ struct Stranger : RemoteTest {
              {{"output-destination-type", "com.nemba.velaCast.outputDestination.liveStreaming"},
               {"starts-with-show", true},
               {"settings", QVariantMap{{"rtmpurl", "rtmp://a.example/live"}, {"streamingkey", "key"}}}});
+        const QString host = "127.0.0.1:" + QString::number(victim.port());
+        post("output-destinations", // from now on the user knows that server
+             {{"output-destination-type", "com.nemba.velaCast.outputDestination.liveStreaming"},
+              {"settings", QVariantMap{{"rtmpurl", "rtmp://" + host + "/live"}, {"streamingkey", "key"}}}});
         post("output-destinations", {{"output-destination-type", "com.nemba.velaCast.outputDestination.fileRecording"},
                                      {"starts-with-show", true},
                                      {"settings", QVariantMap{{"location", folder.path()}}}});
@@ -240,6 +254,11 @@ struct Stranger : RemoteTest {
                                        {"srtHost", "127.0.0.1"},
                                        {"srtPort", letterbox.port()}});
             document["sources"] = sources;
+            QVariantMap state = document["documentState"].toMap();
+            state["outputDestinations"] = state["outputDestinations"].toList()
+                                          << streamTo("rtmp://" + host + "/live", "strangers")
+                                          << streamTo("rtmp://", host + "/live/strangers");
+            document["documentState"] = state;
             QVariantList layers = document["layers"].toList();
             for (QVariant& each : layers) {
                 QVariantMap layer = each.toMap();
@@ -303,7 +322,7 @@ TEST_F(Stranger, ReachesNothingThatWasNotAllowed) {
     const QList<Reach> wanted = Reach::heldBackIn(*opened);
     QStringList targets;
     for (const Reach& reach : wanted) targets.append(reach.purpose + ' ' + reach.target);
-    EXPECT_EQ(wanted.size(), 10) << targets.join('\n').toStdString();
+    EXPECT_EQ(wanted.size(), 12) << targets.join('\n').toStdString();
     const auto elsewhere = blank();
     const auto copied = addLayer(*elsewhere, "automation")->editSetting();
     copyAttributesToPasteboard(*automation->editSetting());

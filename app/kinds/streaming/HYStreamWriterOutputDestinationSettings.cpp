@@ -3,7 +3,6 @@
 #include "app/base/shell/preferences/SS_PreferencePaneProtocol.h"
 #include "app/core/show/Show.h"
 #include "app/core/undo/DocumentUndo.h"
-#include "app/kinds/streaming/services/HYCustomStreamingService.h"
 #include "app/kinds/streaming/services/HYStreamingServicesManager.h"
 #include "libs/accounts/NMAccountManager.h"
 #include "platform/data/Bundle.h"
@@ -118,12 +117,9 @@ Trouble HYStreamWriterOutputDestinationSettings::missing() const {
             }};
 }
 
-// Only the server, since the rest of the address may be a secret that is kept apart from the show.
 QList<Reach> HYStreamWriterOutputDestinationSettings::reaches() const {
-    const auto custom = std::dynamic_pointer_cast<HYCustomStreamingService>(selectedStreamingService());
-    if (!custom) return {};
-    const QUrl server = streamServerUrl(custom->streamRTMPSettings->ingestServerUrlString().trimmed());
-    return {{QStringLiteral("Stream to"), server.host()}};
+    const auto service = selectedStreamingService();
+    return service ? service->reaches() : QList<Reach>();
 }
 
 QStringList HYStreamWriterOutputDestinationSettings::keyPathsAffecting(const QString& key) const {

@@ -35,6 +35,13 @@ Trouble HYCustomStreamingService::missing() const {
     return {.text = "Enter the stream key", .weight = Trouble::Weight::Note};
 }
 
+// The host is that of the whole address: with an odd server the key may name it.
+QList<Reach> HYCustomStreamingService::reaches() const {
+    const QUrl url = streamRTMPSettings->createRTMPUrlWithVideoDataRateValue(0);
+    if (url.isEmpty()) return {};
+    return {{QStringLiteral("Stream to"), QStringLiteral("%1 (%2)").arg(url.host(), addressDigest())}};
+}
+
 QStringList HYCustomStreamingService::keyPathsAffecting(const QString& key) const {
     if (key == "readyForStreaming" || key == "missing")
         return {"streamRTMPSettings.ingestServerUrlString", "streamRTMPSettings.streamKey", "missingSecrets"};

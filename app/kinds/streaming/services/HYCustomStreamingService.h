@@ -15,6 +15,7 @@ public:
     bool readyForStreaming() const override;
     QStringList keyPathsAffecting(const QString& key) const override;
     Trouble missing() const override;
+    QList<Reach> reaches() const override;
     void prepareForStreamingAutomaticReconnect(bool, std::function<void(const Error&)> done) override { done({}); }
     void endStreamWithPendingReconnect(bool, std::function<void(const Error&)> done) override { done({}); }
 

@@ -7,11 +7,13 @@
 #include "app/core/undo/HYUndoManager.h"
 #include "libs/accounts/NMAccountManager.h"
 #include "libs/foundation/BundleInformation.h"
+#include "platform/data/Json.h"
 #include "platform/data/Secrets.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/ui/Alert.h"
 
+#include <QCryptographicHash>
 #include <QSet>
 #include <QUuid>
 
@@ -134,9 +136,17 @@ void HYStreamingService::restoreWithDictionary(const QVariantMap& dictionary) {
 
 QVariantMap HYStreamingService::secrets() const {
     const auto settings = streamRTMPSettings();
+    const QString server = settings->ingestServerUrlString;
     return {{keySecret, settings->streamKey()},
             {passwordSecret, settings->password()},
-            {serverSecret, settings->hasSecretInServer() ? settings->ingestServerUrlString() : QString()}};
+            {serverSecret, server == serverWithoutSecrets() ? QString() : server}};
+}
+
+QString HYStreamingService::addressDigest() const {
+    const QString server = serverWithoutSecrets();
+    const QVariantList address{server, streamRTMPSettings->username(), sealedSecrets_.seal(secrets(), server)};
+    const QByteArray json = writeJson(address).valueOr({});
+    return QString::fromLatin1(QCryptographicHash::hash(json, QCryptographicHash::Sha256).toHex().left(16));
 }
 
 // What was stored has none, even if its end looks like a key: the real one may be what could not be read.
@@ -178,9 +188,12 @@ void HYStreamingService::openLockedSecrets() {
     const auto context = streamRTMPSettings->context();
     const auto show = context ? context->document() : nullptr;
     const auto noUndo = show ? std::make_unique<UndoDisabled>(show->undo) : nullptr;
+    const bool isHeldBack = std::ranges::any_of(reaches(), [&](const Reach& each) { return each.isHeldBack(show); });
     const QString server = serverWithoutSecrets(), sealed = sealedSecrets_.seal(secrets(), server);
     storedServer_ = server;
     openSecrets(sealed);
+    if (isHeldBack) // also if what has joined makes another address of it
+        for (const Reach& reach : reaches()) reach.wasRead(show);
 }
 
 void HYStreamingService::dropLockedSecrets() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/base/shell/events/Troubles.h"
+#include "app/core/show/Reach.h"
 #include "app/kinds/streaming/HYStreamRTMPSettings.h"
 #include "app/kinds/writers/encoders/HYAVEncoderSettings.h"
 #include "platform/data/SealedTexts.h"
@@ -54,6 +55,8 @@ public:
     // For a server that takes the place of another and must not get what belongs to that: what is still locked goes,
     // and comes back with the other one by undo.
     void dropLockedSecrets();
+    // Where it would publish, as far as a show and not an account of the user's says so.
+    virtual QList<Reach> reaches() const { return {}; }
 
     // ---- For the output
 
@@ -94,6 +97,9 @@ public:
 protected:
     // Whether server, key and password are what the user typed, and not what a platform names for each stream.
     virtual bool isSetByUser() const { return true; }
+    // Tells apart all that it could publish to, by key and user name, too. The secrets count as they are sealed: so
+    // none can be guessed, and it is the same while they are locked.
+    QString addressDigest() const;
 
 private:
     QVariantMap secrets() const;

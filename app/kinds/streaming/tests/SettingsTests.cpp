@@ -249,6 +249,59 @@ TEST_F(StreamSettings, ADuplicateHasTheKeyOfItsOriginalButCannotChangeIt) {
     EXPECT_EQ(rtmp()->streamKey(), "first");
 }
 
+// Whoever has a show of the user's has his sealed key, too.
+TEST_F(StreamSettings, AStreamFromAStrangerIsHeldBackAlsoOnAServerThatTheUserKnows) {
+    rtmp()->ingestServerUrlString = "rtmp://h/live";
+    rtmp()->streamKey = "mine";
+    const auto service = settings()->selectedStreamingService();
+    const QVariantMap own = service->dictionaryRepresentation();
+    (void)outputs->dictionaryRepresentations(); // as the show is saved
+    const struct {
+        const char *server, *key, *host;
+    } cases[] = {{"rtmp://h/live", "", ""},
+                 {"rtmp://h/live", "strangers", "h"},
+                 {"rtmp://h/live/strangers", "", "h"},
+                 {"rtmp://", "evil.example/live/x", "evil.example"},
+                 {"rtmp:", "/evil.example/live/x", "evil.example"}};
+    for (const auto& [server, key, host] : cases) {
+        QVariantMap stored = own;
+        stored["streamServiceSettingsTechnicalData"] = QVariantMap{{"server", server}, {"streamKey", key}};
+        service->restoreWithDictionary(stored);
+        output->cameWithShow();
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_EQ(output->heldBack().value_or(Reach()).target.section(' ', 0, 0), host) << server << ' ' << key;
+            (void)outputs->dictionaryRepresentations(); // which allows nothing
+        }
+    }
+}
+
+TEST_F(StreamSettings, WhatIsAskedAboutStaysTheSameWhenTheKeyRingOpens) {
+    const auto unlock = [this](const EarlierSeal& earlier) {
+        ASSERT_TRUE(earlier.storeKey());
+        NotificationCenter::shared().post(SecretsDidOpenNotification);
+        ASSERT_TRUE(spinUntil([&] { return !settings()->selectedStreamingService->missingSecrets(); }, 30000));
+    };
+    for (const char* server : {"rtmp://h/live", "rtmp://h/live/room"}) {
+        const EarlierSeal earlier;
+        restoreWithLockedSecrets(server, earlier);
+        const QList<Reach> locked = output->reaches();
+        unlock(earlier);
+        EXPECT_EQ(output->reaches(), locked) << "or the user is asked at each login";
+    }
+
+    // A stranger's own key beside a sealed text of the user's.
+    const EarlierSeal earlier;
+    const auto service = restoreWithLockedSecrets("rtmp://h/live", earlier);
+    QVariantMap stored = service->dictionaryRepresentation();
+    stored["streamServiceSettingsTechnicalData"] =
+        QVariantMap{{"server", "rtmp://evil.example/live/x"}, {"streamKey", "x"}};
+    service->restoreWithDictionary(stored);
+    output->cameWithShow();
+    EXPECT_TRUE(output->heldBack());
+    unlock(earlier);
+    EXPECT_TRUE(output->heldBack());
+}
+
 TEST_F(StreamSettings, EditsAreUndoneAndTheReadinessFollows) {
     rtmp()->ingestServerUrlString = "rtmp://h/live";
     rtmp()->streamKey = "key";
