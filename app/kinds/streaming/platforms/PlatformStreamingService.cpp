@@ -124,6 +124,11 @@ QVariantMap PlatformStreamingService::dictionaryRepresentation() const {
     return withoutAddresses(HYStreamingService::dictionaryRepresentation());
 }
 
+void PlatformStreamingService::restoreWithDictionary(const QVariantMap& dictionary) {
+    HYStreamingService::restoreWithDictionary(dictionary);
+    streamRTMPSettings->restorePropertyValuesToDefaultValues(); // a key in it would be added to the platform's address
+}
+
 QVariantMap PlatformStreamingService::privacySensitiveDictionaryRepresentation() const {
     return withoutAddresses(HYStreamingService::privacySensitiveDictionaryRepresentation());
 }

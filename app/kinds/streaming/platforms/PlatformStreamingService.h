@@ -35,6 +35,7 @@ public:
     Trouble missing() const final;
     QStringList keyPathsAffecting(const QString& key) const override;
     QVariantMap dictionaryRepresentation() const override;
+    void restoreWithDictionary(const QVariantMap& dictionary) override;
     QVariantMap privacySensitiveDictionaryRepresentation() const final;
 
     void prepareForStreamingAutomaticReconnect(bool isReconnect, Ended done) final;

@@ -193,7 +193,11 @@ TEST_F(Platforms, AnyBrokenAnswerFailsTheStartWithOneAlertAtMost) {
 TEST_F(Platforms, ChoicesAreRestoredWithoutAPaneAndSurviveAnEarlySave) {
     for (const auto& [provider, key] :
          {std::pair(youtube, "stream1"), {facebook, "9001"}, {boxCast, "b2"}, {screen9, "6"}}) {
-        const Map saved = serviceOf(addOutputWithChoice(provider))->dictionaryRepresentation();
+        Map saved = serviceOf(addOutputWithChoice(provider))->dictionaryRepresentation();
+        const QString technicalData = "streamServiceSettingsTechnicalData";
+        Map addresses = saved[technicalData].toMap();
+        addresses["streamKey"] = "of a stranger";
+        saved[technicalData] = addresses;
         const auto output = addOutput(provider);
         const auto service = serviceOf(output);
         EXPECT_FALSE(output->streamSettings()->ready());
