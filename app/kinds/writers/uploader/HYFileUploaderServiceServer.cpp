@@ -54,6 +54,12 @@ Result<QString> HYFileUploaderServiceServer::remoteTarget() const {
     return (user.isEmpty() ? host : user + '@' + host) + ':' + folder;
 }
 
+// Of a refused name nothing is sent.
+QString HYFileUploaderServiceServer::destination() const {
+    const QString target = remoteTarget().valueOr({});
+    return target.endsWith(':') ? target.chopped(1) : target;
+}
+
 Result<ChildProcess::Options> HYFileUploaderServiceServer::buildShellCommandFor(const QString& path) const {
     TRY(const auto target, remoteTarget());
     if (!matches(path, R"([^\x00-\x1f]+)")) return refusedName("file name");

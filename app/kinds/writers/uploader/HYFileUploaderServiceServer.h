@@ -14,7 +14,8 @@ public:
 
     bool isReady() const override { return !serverHost().isEmpty(); }
     QString summary() const override;
-    QString destination() const override { return serverHost; }
+    // With user and folder, as others may have accounts on that server.
+    QString destination() const override;
     const Fields& fields() const override;
 
     // The tool with its arguments and input, or why there must be none.

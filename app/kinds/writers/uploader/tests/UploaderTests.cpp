@@ -139,6 +139,21 @@ TEST_F(Uploader, NoNameBecomesAnOptionOrACommand) {
     EXPECT_FALSE(upload());
 }
 
+TEST_F(Uploader, AnotherAccountOrFolderOnAServerThatTheUserKnowsIsAskedAbout) {
+    const auto service = choose<HYFileUploaderServiceSftp>();
+    service->serverHost = "host";
+    (void)output->dictionaryRepresentation(); // as the show is saved
+    const struct {
+        const char *user, *folder, *asked;
+    } cases[] = {{"", "", ""}, {"eve", "", "eve@host"}, {"", "pub", "host:pub/"}};
+    for (const auto& [user, folder, asked] : cases) {
+        service->restoreFromDictionaryRepresentation(
+            {{"serverHost", "host"}, {"serverUserName", user}, {"serverFolderPath", folder}});
+        output->cameWithShow();
+        EXPECT_EQ(output->heldBack().value_or(Reach()).target, asked);
+    }
+}
+
 TEST_F(Uploader, SaysWhyTheServerRefused) {
     const struct {
         const char *output, *reason;
