@@ -273,7 +273,8 @@ QVariantMap HYDeviceAudioSource::getPerformanceData() const {
 // ---- Saving and undo
 
 std::optional<qint64> HYDeviceAudioSource::templateDeviceIndex(const QVariantMap& properties) const {
-    if (!boolValue(properties.value("templateSource")).value_or(false)) return std::nullopt;
+    const bool isInTemplate = creator() == HYSourceOfCreation::DocumentTemplate;
+    if (!isInTemplate || !boolValue(properties.value("templateSource")).value_or(false)) return std::nullopt;
     return identifier().contains(u'.') ? std::max<qint64>(leadingInteger(identifier().section(u'.', -1)), 0) - 1 : -1;
 }
 

@@ -323,14 +323,17 @@ TEST_F(DeviceSources, TemplatesTakeTheNthCameraWithItsMicrophone) {
     plugMicrophone("usb-two-sound", 1);
     plugCamera("one");
     plugCamera("two");
+    const QVariantMap record{{"templateSource", true}};
+    EXPECT_EQ(restore<HYDeviceVideoSource>(record, "camera.1")->summaryLine().toStdString(), "None – None")
+        << "in any other show";
+    show->creator = HYSourceOfCreation::DocumentTemplate;
     const std::pair<const char*, const char*> cases[] = {{"video.1", "one – None"},
                                                          {"video.2", "two – usb-two-sound"},
                                                          {"video.3", "None – None"},
                                                          {"2", "None – None"}};
     for (auto [identifier, summary] : cases)
-        EXPECT_EQ(restore<HYDeviceVideoSource>({{"templateSource", true}}, identifier)->summaryLine().toStdString(),
-                  summary);
-    const auto mono = restore<HYDeviceAudioSource>({{"templateSource", true}}, "audio.1");
+        EXPECT_EQ(restore<HYDeviceVideoSource>(record, identifier)->summaryLine().toStdString(), summary);
+    const auto mono = restore<HYDeviceAudioSource>(record, "audio.1");
     EXPECT_EQ(inputOf(*mono)->channelMap(), (QList<int>{0, 0}));
 }
 
@@ -357,6 +360,7 @@ TEST_F(DeviceSources, NoSourceBeginsWithWhatTheSpeakersPlay) {
     plugMicrophone("mic");
     plugMicrophone("speakers.monitor");
     EXPECT_EQ(addAudio(2)->audioDevice(), registry->deviceWithIdentifier("mic"));
+    show->creator = HYSourceOfCreation::DocumentTemplate;
     EXPECT_FALSE(restore<HYDeviceAudioSource>({{"templateSource", true}}, "sound.2")->audioDevice());
 }
 

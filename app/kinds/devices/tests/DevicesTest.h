@@ -103,6 +103,7 @@ protected:
         record.insert("identifier", identifier);
         const auto source = make<T>(show);
         source->setIdentifier(identifier);
+        source->setCreator(show->creator());
         EXPECT_TRUE(source->setupWithProperties(record));
         return inserted<T>(source);
     }
