@@ -266,7 +266,10 @@ QVariantMap HYFileReference::dictionaryRepresentationInDocument(const QUrl& docu
 
 QVariantMap HYFileReference::dictionaryRepresentationForPasteboard() const {
     QVariantMap dictionary = dictionaryRepresentation();
-    if (!fileURL().isEmpty()) dictionary["fileURL"] = fileURL().toString(QUrl::FullyEncoded);
+    // A stored show may have anything under these names.
+    dictionary["ownCopy"] = ownCopy().toString(QUrl::FullyEncoded);
+    dictionary["wasChosenHere"] = wasChosenHere.load();
+    dictionary.remove("DocumentPath");
     const auto repository = fileRepository_.lock();
     if (repository) repository->clipboardMayNeed(identifier());
     if (repository && !repository->documentURL().isEmpty())

@@ -21,7 +21,6 @@ namespace vela {
 namespace {
 
 constexpr auto LongestRemoval = std::chrono::seconds(3);
-const QString documentPathKey = QStringLiteral("DocumentPath");
 
 bool liesIn(const QString& path, const QString& folder) {
     return !folder.isEmpty() && path.startsWith(folder + '/');
@@ -299,48 +298,50 @@ bool HYFileRepository::isTakingCopies() const {
 }
 
 void HYFileRepository::addFileReferencesFromPropertyList(const QVariantList& list, const QUrl& originalDocumentURL) {
-    for (const QVariant& entry : list) addStoredReference(entry.toMap(), originalDocumentURL, false);
+    for (const QVariant& entry : list)
+        if (const auto reference = addStoredReference(entry.toMap(), false))
+            findStoredCopy(*reference, originalDocumentURL.toLocalFile());
 }
 
 void HYFileRepository::addPastedFileReference(QVariantMap pasted) {
-    const QUrl package(pasted.take(documentPathKey).toString());
-    addStoredReference(pasted, package, true);
+    const auto takePath = [&](const char* key) { return QUrl(pasted.take(key).toString()).toLocalFile(); };
+    const QString copy = takePath("ownCopy"), package = takePath("DocumentPath"),
+                  document = documentURL().toLocalFile();
+    const bool wasChosenHere = pasted.take("wasChosenHere").toBool();
+    const auto reference = addStoredReference(pasted, wasChosenHere);
+    if (!reference) return;
+    QStringList places; // the clipboard may be ahead of the last save, or behind it
+    if (!copy.isEmpty()) places.append(copy);
+    for (const QString& each : {package, document})
+        if (!each.isEmpty()) places.append(pathInPackage(each, reference->filenameInBundle()));
+    fetchCopy(*reference, places);
 }
 
-void HYFileRepository::addStoredReference(const QVariantMap& stored, const QUrl& package, bool isPasted) {
+Ref<HYFileReference> HYFileRepository::addStoredReference(const QVariantMap& stored, bool wasChosenHere) {
     const auto reference = HYFileReference::withDictionaryRepresentation(refOf(this), stored);
     // Sources hold the reference that is here, so it is the one to be saved.
-    if (!reference || fileReferenceForIdentifier(reference->identifier())) return;
+    if (!reference || fileReferenceForIdentifier(reference->identifier())) return nullptr;
     velaLog(LogLoading, 3, QStringLiteral("loaded reference:%1").arg(reference->description()));
-    reference->wasChosenHere = isPasted;
+    reference->wasChosenHere = wasChosenHere;
     add(reference);
     othersMayNeed(reference->identifier());
-    if (reference->referenceMode() != HYFileReferenceModeCopiedIntoDocument) return;
+    return reference->referenceMode() == HYFileReferenceModeCopiedIntoDocument ? reference : nullptr;
+}
 
-    const QString name = reference->filenameInBundle(), document = documentURL().toLocalFile();
-    const auto isOwnCopy = [&](const QString& path) {
-        return QFileInfo(path).fileName().startsWith(reference->identifier());
-    };
+void HYFileRepository::findStoredCopy(HYFileReference& reference, const QString& package) {
+    const QString name = reference.filenameInBundle(), document = documentURL().toLocalFile();
     const QString left = leftCopies_.value(name).toString();
-    const bool wasOnItsWay = !left.isEmpty()
-                                 ? !isOwnCopy(left)
-                                 : !isPasted && wasBeingCopied(*reference) && copyInPackage(document, name).isEmpty();
+    const bool wasOnItsWay = !left.isEmpty() ? !QFileInfo(left).fileName().startsWith(reference.identifier())
+                                             : wasBeingCopied(reference) && copyInPackage(document, name).isEmpty();
     if (wasOnItsWay) { // when the program ended
-        reference->wasChosenHere = true;
-        return fetchCopy(*reference, {});
+        reference.wasChosenHere = true;
+        return fetchCopy(reference, {});
     }
-    if (isReadableFile(left)) return reference->useOwnCopy(QUrl::fromLocalFile(left));
-    const QString inDocument = document.isEmpty() ? QString() : pathInPackage(document, name);
+    if (isReadableFile(left)) return reference.useOwnCopy(QUrl::fromLocalFile(left));
     // Also when it can't be read now: its disk may be silent, or it is still on its way from another computer.
-    if (!isPasted && !document.isEmpty())
-        return reference->useOwnCopy(QUrl::fromLocalFile(inDocument), playingPatience);
-
-    QStringList places; // the clipboard may be ahead of the last save
-    if (const QString copy = QUrl(stored.value("fileURL").toString()).toLocalFile(); isPasted && isOwnCopy(copy))
-        places.append(copy);
-    if (!package.isEmpty()) places.append(pathInPackage(package.toLocalFile(), name));
-    if (isPasted && !document.isEmpty()) places.append(inDocument);
-    fetchCopy(*reference, places);
+    if (!document.isEmpty())
+        return reference.useOwnCopy(QUrl::fromLocalFile(pathInPackage(document, name)), playingPatience);
+    fetchCopy(reference, package.isEmpty() ? QStringList() : QStringList{pathInPackage(package, name)});
 }
 
 // What comes from another show, or from a template, is linked where that takes but a moment. Else it is used where it

@@ -77,7 +77,9 @@ private:
     void moveTo(const QUrl& url);
     void othersMayNeed(const QString& identifier);
     Result<QString> workingFolder();
-    void addStoredReference(const QVariantMap& stored, const QUrl& package, bool isPasted);
+    // Null when no copy is to be looked for.
+    Ref<HYFileReference> addStoredReference(const QVariantMap& stored, bool wasChosenHere);
+    void findStoredCopy(HYFileReference& reference, const QString& package);
     void fetchCopy(HYFileReference& reference, const QStringList& places);
     void add(const Ref<HYFileReference>& reference);
     QList<Ref<HYFileReference>> allReferences() const;

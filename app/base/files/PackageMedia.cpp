@@ -92,7 +92,9 @@ Result<QStringList> placeMedia(const QList<PackageMedium>& media, const QString&
         };
         const QString kept = copyInPackage(formerPackage, medium.name);
         // Asked first: the working copy may lie on a volume that does not answer.
-        const QString copy = medium.isInPackage && !kept.isEmpty() ? kept : isThere(medium.path) ? medium.path : kept;
+        const bool usesKept = medium.isInPackage && !kept.isEmpty();
+        const QString copy =
+            usesKept || presenceOfCopy(medium.path, longPatience) != FilePresence::There ? kept : medium.path;
         if (formerStays && !copy.isEmpty() && copy == kept) continue;
         if (!copy.isEmpty() && linkItem(copy, to)) {
             giveUsualMode(to);

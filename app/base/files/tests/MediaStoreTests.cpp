@@ -309,6 +309,40 @@ TEST_F(MediaStore, NothingReachesOutOfAPackage) {
     EXPECT_EQ(store->fileReferenceForIdentifier(theirs->identifier())->fileStatus(), HYFileStatusMissing);
 }
 
+TEST_F(MediaStore, PastingCopiesOnlyWhatTheUserHasChosen) {
+    const auto isTaken = [&](const Ref<HYFileReference>& file) {
+        const QVariantMap pasted = file->dictionaryRepresentationForPasteboard();
+        store = make<HYFileRepository>();
+        store->addPastedFileReference(pasted);
+        EXPECT_TRUE(spinUntil([&] { return !store->isTakingCopies(); }));
+        const auto taken = store->fileReferenceForIdentifier(file->identifier());
+        EXPECT_EQ(contentOf(taken), "the film");
+        const QUrl package = url("Mine.hyshow");
+        save(taken, package);
+        return bool(removeItem(pathIn(package, taken)));
+    };
+    const auto own = add(write("a.mov"));
+    ASSERT_TRUE(removeItem(own->ownCopy().toLocalFile())); // as before it is there
+    EXPECT_TRUE(isTaken(own));
+
+    // What a stranger's show names, and may say of it. Its identifier makes it look like a copy.
+    const QString secret = write("secret").toString();
+    write("Files/secret"), write("Linked.hyshow/Files/other");
+    ASSERT_TRUE(QFile::link(url("secret").toLocalFile(), folder.filePath("Linked.hyshow/Files/secret")));
+    const QVariantMap claims[] = {{},
+                                  {{"wasChosenHere", true}},
+                                  {{"fileURL", secret}},
+                                  {{"ownCopy", secret}},
+                                  {{"DocumentPath", QUrl::fromLocalFile(folder.path()).toString()}}};
+    for (QVariantMap stored : claims) {
+        SCOPED_TRACE(stored.keys().value(0).toStdString());
+        stored.insert(
+            {{"identifier", "secret"}, {"filename", "secret"}, {"originalURL", secret}, {"referenceMode", 1}});
+        for (const QUrl& package : {url("A.hyshow"), url("Linked.hyshow"), QUrl()})
+            EXPECT_FALSE(isTaken(open({stored}, package)));
+    }
+}
+
 TEST_F(MediaStore, OnlyAbandonedWorkingFoldersAreSwept) {
     for (const char* name : {"open/a.mov", "crashed/a.mov", "foreign/a.mov"}) write(name);
     const WorkingFolderClaim claim(folder.filePath("open"));

@@ -203,10 +203,7 @@ bool HYImageVideoSource::loadImageFromFileReference() {
                 --loads->underWay;
                 if (self->loads_ != loads) return;
             }
-            if (!content) return;
-            self->take(*content, load);
-            // The user was asked about the show when it was opened, which may have been before.
-            if (content->isHeldBack) NotificationCenter::shared().post(ReachWasRefused, self->show().get());
+            if (content) self->take(*content, load);
         });
     });
     if (isPlaying_) loads->work->hurry();
@@ -219,6 +216,9 @@ bool HYImageVideoSource::take(const Content& content, uint64_t load) {
                                        : isBroken         ? "It can't be read as a picture."
                                                           : "",
                                .weight = Trouble::Weight::Error});
+    // The user was asked about the show when it was opened, which may have been before.
+    if (content.isHeldBack)
+        Queue::main().async([show = show()] { NotificationCenter::shared().post(ReachWasRefused, show.get()); });
     if (isBroken) return false;
     {
         std::lock_guard lock(mutex_);

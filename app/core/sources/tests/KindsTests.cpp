@@ -14,6 +14,7 @@
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
 #include "app/core/sources/kinds/ImageFile.h"
 #include "app/core/sources/kinds/PictureWork.h"
+#include "app/core/sources/repository/DocumentSources.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/core/sources/templates/HYAnimationTemplateRepository.h"
 #include "app/core/undo/HYUndoManager.h"
@@ -187,6 +188,15 @@ TEST_F(Kinds, ADrawingFromAStoredShowShowsOtherFilesOnceTheUserAllowsIt) {
     strangers->dictionaryRepresentation();
     const auto held = Reach::heldBackIn(*show);
     ASSERT_EQ(held.size(), 1);
+    const auto next = make<Show>();
+    next->fileRepository = make<HYFileRepository>();
+    next->sourceRepository = make<HYSourceRepository>(next);
+    bool isAsked = false;
+    const Token question = NotificationCenter::shared().observe(
+        next.get(), ReachWasRefused, next.get(), [&](Notification&) { isAsked = Reach::heldBackIn(*next) == held; });
+    DocumentSources(*next).addSourcesFromPropertyList({strangers->pasteboardPropertyList()});
+    EXPECT_TRUE(spinUntil([&] { return isAsked; })) << "pasting it has allowed it";
+    next->sourceRepository->cleanup();
     Reach::allow(held);
     EXPECT_TRUE(spinUntil([&] { return colorOf(strangers->videoFrame()) == Qt::red; }));
     EXPECT_TRUE(spinUntil([&] { return strangers->troubles->isEmpty(); }));
