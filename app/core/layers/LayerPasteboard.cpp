@@ -2,18 +2,12 @@
 
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/LayerDictionaries.h"
+#include "app/core/layers/LayerStack.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 
-#include <QRandomGenerator>
-
 namespace vela {
-
-static qint64 documentHash(const Show& show) {
-    static const size_t ofThisRun = QRandomGenerator::global()->generate64();
-    return qint64(qHashMulti(ofThisRun, quintptr(&show), show.uniqueIdentifier()) >> 1);
-}
 
 static void removeSecretInputs(QVariant& value) {
     if (value.typeId() == QMetaType::QVariantMap) {
@@ -43,13 +37,13 @@ QVariantMap layerPasteboardPropertyList(const HYVideoLayer& layer) {
     for (const auto& source : show->sourceRepository->sources())
         if (needed.sources.contains(source->identifier())) sources.append(source->pasteboardPropertyList());
 
-    QVariantMap item{{"Document", documentHash(*show)}, {"DehydratedLayer", dried}, {"DehydratedSources", sources}};
+    QVariantMap item{{"Document", show->layers->number}, {"DehydratedLayer", dried}, {"DehydratedSources", sources}};
     if (const QUrl url = show->fileURL(); !url.isEmpty()) item["DocumentPath"] = url.toString(QUrl::FullyEncoded);
     return withoutSecretInputs(item);
 }
 
 bool isFromDocument(const QVariantMap& pasteboardPropertyList, const Show& show) {
-    return pasteboardPropertyList["Document"] == documentHash(show);
+    return pasteboardPropertyList["Document"] == show.layers->number;
 }
 
 } // namespace vela

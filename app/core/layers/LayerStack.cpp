@@ -22,6 +22,8 @@
 #include "platform/ui/Desktop.h"
 #include "platform/ui/Images.h"
 
+#include <QRandomGenerator>
+
 namespace vela {
 
 // Who is muted in a mix stays so in a copy.
@@ -32,7 +34,8 @@ static void willCopy(const QString& identifier, const QString& copyIdentifier, c
             mix->layerWillBeCopied(identifier, copyIdentifier);
 }
 
-LayerStack::LayerStack(const Ref<Show>& show) : show_(show) {}
+LayerStack::LayerStack(const Ref<Show>& show)
+    : number(qint64(QRandomGenerator::global()->generate64() >> 1)), show_(show) {}
 
 LayerStack::~LayerStack() {
     for (const Layer& layer : layers()) layer->cleanup();

@@ -26,6 +26,8 @@ public:
 
     explicit LayerStack(const Ref<Show>& show);
     ~LayerStack() override;
+    // By which copied layers know where they are from. Random and never stored, so no copy of the show has the same.
+    const qint64 number;
     // For a show that closes or is read anew: takes all layers off and away, without undo.
     void cleanup();
 

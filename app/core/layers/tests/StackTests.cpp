@@ -173,6 +173,7 @@ TEST_F(Stack, ACopiedLayerCarriesItsSourcesAndKnowsItsShow) {
     EXPECT_EQ(item["DehydratedSources"].toList()[0].toMap()["identifier"], used->identifier());
     const auto twin = newShow();
     twin->uniqueIdentifier = show->uniqueIdentifier();
+    show->uniqueIdentifier = Show::newUniqueIdentifier(); // "Save As"
     EXPECT_TRUE(isFromDocument(item, *show));
     EXPECT_FALSE(isFromDocument(item, *twin));
 }

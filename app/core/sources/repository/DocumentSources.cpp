@@ -75,8 +75,7 @@ LoadedSources DocumentSources::addSourcesFromPropertyList(const QVariantList& li
 
     HYSourceRepository& repository = *show_.sourceRepository;
     repository.groups.beginUpdates();
-    const auto loaded =
-        repository.loader.addSourcesFromPropertyList(list, {.checkForExistingPlaceholderSources = true});
+    const auto loaded = repository.loader.addSourcesFromPropertyList(list, {.areForeign = true});
     repository.groups.assignRemainingSourcesToSourceGroups(list);
     for (const auto& source : loaded.added) {
         if (!source->hideFromSourceRepository()) repository.undo.registerUndoOfInsertion(*source);

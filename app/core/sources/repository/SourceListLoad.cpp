@@ -61,7 +61,7 @@ LoadedSources SourceListLoad::run() {
     QSet<const HYSource*> listed;
     for (const Entry& entry : std::as_const(entries_)) {
         if (entry.source && !entry.source->isCleanedUp()) {
-            entry.source->updateFilterWithSourcesWithProperties(entry.dictionary, find);
+            if (isToBeSetUp(entry)) entry.source->updateFilterWithSourcesWithProperties(entry.dictionary, find);
             if (entry.isNew) result_.added.append(entry.source);
             if (!listed.contains(entry.source.get())) result_.sources.append(entry.source);
             listed.insert(entry.source.get());
@@ -89,13 +89,12 @@ void SourceListLoad::findOrCreate(Entry& entry) {
 
     const auto existing = repository_.sourceForIdentifier(*identifier);
     const bool isStock = existing && isStoredStock(*existing, entry.dictionary);
-    const bool isForeign = options_.checkForExistingPlaceholderSources;
-    const auto letter = isForeign ? letterOfPlaceholder(entry.dictionary) : std::nullopt;
+    const auto letter = options_.areForeign ? letterOfPlaceholder(entry.dictionary) : std::nullopt;
     if (letter) {
         const auto show = repository_.document();
         const auto placeholder = show ? DocumentSources(*show).placeholderSourceForLetter(*letter) : nullptr;
         effective.insert(*identifier, placeholder ? placeholder->identifier() : QString());
-    } else if (*identifier == HYNoneSourceIdentifier || (isStock && isForeign)) { // not this list's to set up
+    } else if (*identifier == HYNoneSourceIdentifier || (isStock && options_.areForeign)) { // not this list's to set up
         effective.insert(*identifier, *identifier);
     } else if (effective.contains(*identifier)) {
         entry.source = repository_.sourceForIdentifier(effective.value(*identifier));
@@ -128,9 +127,14 @@ void SourceListLoad::create(Entry& entry, bool needsNewIdentifier) {
     repository_.appendUnconfigured(entry.source);
 }
 
+// Shows of one origin have the same sources, each with settings of its own.
+bool SourceListLoad::isToBeSetUp(const Entry& entry) const {
+    return entry.source && !entry.source->isCleanedUp() && (entry.isNew || !options_.areForeign);
+}
+
 void SourceListLoad::configure(Entry& entry) {
     const Ref<HYSource> source = entry.source;
-    if (!source || source->isCleanedUp()) return;
+    if (!isToBeSetUp(entry)) return;
 
     repository_.undo.unregisterUndoObserversFor(*source); // filters are watched whatever the source's own switch says
     const Result<void> result = [&] {

@@ -18,13 +18,14 @@ private:
         qsizetype index;
         QVariantMap dictionary; // with the identifier and the name that its source gets
         QString storedIdentifier;
-        Ref<HYSource> source; // the one to set up with it, if any
+        Ref<HYSource> source; // the one that stands for it, if any
         bool isNew = false;   // this entry has made it
         bool isUnmade = false;
     };
 
     void findOrCreate(Entry& entry);
     void create(Entry& entry, bool needsNewIdentifier);
+    bool isToBeSetUp(const Entry& entry) const;
     void configure(Entry& entry);
     void giveUp(Entry& entry, const Error& error);
     void step();

@@ -14,7 +14,7 @@ class HYSourceRepository;
 
 // What became of a list of stored sources.
 struct LoadedSources {
-    QList<Ref<HYSource>> sources; // all that were set up, also those that were there already
+    QList<Ref<HYSource>> sources; // all that stand for the stored ones, also those that were there already
     QList<Ref<HYSource>> added;   // the new ones among them
     // From each stored identifier to that of the source which stands for it now; to an empty text when none does.
     QHash<QString, QString> effectiveIdentifiers;
@@ -24,8 +24,8 @@ struct LoadedSources {
 class SourceLoader {
 public:
     struct Options {
-        // For sources from another show: its placeholders are replaced by those of this one.
-        bool checkForExistingPlaceholderSources = false;
+        // They come from another show: what this one has of them stays as it is, and its placeholders replace theirs.
+        bool areForeign = false;
         // Else a name that a source of the repository has gets a number.
         bool keepsNames = false;
         std::function<void(double fractionDone)> progressHandler;

@@ -141,8 +141,10 @@ TEST_F(DocumentSourcesTest, PastedSourcesAreReusedRenewedOrLeftOut) {
     const auto ourC = DocumentSources(*show).defaultSourceForInputKey("hyIn_VideoSourceCImage");
     listen({"WillBeginUpdatesNoficiation", "DidAddSourceNotification", "DidEndUpdatesNoficiation"});
 
+    const QVariantMap asLastWeek =
+        stored("same", {{"name", "old"}, {"kind", 20}, {"level", 0}, {"filters", QVariantList()}});
     const LoadedSources loaded = DocumentSources(*show).addSourcesFromPropertyList(
-        {same->dictionaryRepresentation(), stored("taken", {{"level", 2}}), stored("taken", {{"level", 2}}), 7,
+        {asLastWeek, stored("taken", {{"level", 2}}), stored("taken", {{"level", 2}}), 7,
          stored("odd", {{"class", "?"}}), foreignPlaceholder, stored("same", {{"fails", true}})});
     ASSERT_EQ(loaded.added.size(), 1);
     EXPECT_EQ(
@@ -151,7 +153,7 @@ TEST_F(DocumentSourcesTest, PastedSourcesAreReusedRenewedOrLeftOut) {
             {"same", "same"}, {"taken", loaded.added[0]->identifier()}, {"odd", {}}, {"their C", ourC->identifier()}}));
     EXPECT_EQ(outline(), "Video(same taken taken 2)");
     EXPECT_EQ(find("taken")->valueForKey("level"), 1);
-    EXPECT_EQ(find("same"), same);
+    EXPECT_EQ(loaded.sources.value(0), same);
     EXPECT_EQ(same->filters.size(), 1);
     EXPECT_THAT(heard,
                 ElementsAre("WillBeginUpdatesNoficiation", "DidAddSourceNotification", "DidEndUpdatesNoficiation"));
