@@ -179,7 +179,8 @@ Ref<AudioLayer> HYAudioMixConfiguration::layerForRepresentation(const Ref<Row>& 
 
 Ref<HYAudioMixConfigurationLayerRepresentation>
 HYAudioMixConfiguration::representationForLayer(const Ref<AudioLayer>& layer) const {
-    return layer ? rowFor(layer->audioState().identifier) : nullptr;
+    const auto row = layer ? rowFor(layer->audioState().identifier) : nullptr;
+    return row && row->layer() == layer ? row : nullptr;
 }
 
 // Rows of layers that stay are kept, so that nothing is cut off for a moment.

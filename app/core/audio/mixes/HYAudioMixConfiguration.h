@@ -76,6 +76,7 @@ public:
     float effectiveVolumeForSource(const Ref<HYAudioSource>& source) const;
 
     Ref<AudioLayer> layerForRepresentation(const Ref<Row>& row) const;
+    // Null also for a layer of another show, which may have the same identifier.
     Ref<Row> representationForLayer(const Ref<AudioLayer>& layer) const;
 
     // Held weakly.

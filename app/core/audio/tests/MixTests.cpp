@@ -184,6 +184,17 @@ TEST(Mixes, ShareTheLayersVolumes) {
     EXPECT_TRUE(master->layerRepresentations.at(0)->mute());
 }
 
+TEST(Mixes, FollowOnlyTheLayersOfTheirOwnShow) {
+    const auto onAir = make<Show>(), copy = make<Show>();
+    const auto engine = make<HYAudioGraph>(onAir->context()), other = make<HYAudioGraph>(copy->context());
+    const auto music = onAir->addSource("music"), sameMusic = copy->addSource("music");
+    ASSERT_EQ(layerOf(music)->state.identifier, layerOf(sameMusic)->state.identifier);
+    layerOf(sameMusic)->setUserControlVolume(0.2f);
+    EXPECT_EQ(layerOf(music)->audioState().userControlVolume, 1);
+    EXPECT_EQ(engine->masterMixConfiguration()->effectiveVolumeForSource(music), 1);
+    EXPECT_EQ(other->masterMixConfiguration()->effectiveVolumeForSource(sameMusic), 0.2f);
+}
+
 TEST(Sources, OfOneDeviceShareASubgraph) {
     struct Microphone : AudioInputDevice {
         void addAudioDelegate(const Ref<HYAudioDataProviderDelegate>&) override {}
