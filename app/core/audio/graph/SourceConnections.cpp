@@ -277,8 +277,7 @@ bool SourceConnections::unmute(const Source& source) {
 
 void SourceConnections::updateVolume(const Source& source) {
     queue_.sync([&] {
-        const auto subgraph = subgraphOf(source);
-        if (subgraph && !source->audioState().muted) setVolume(highestUnmutedVolume(subgraph), subgraph);
+        if (const auto subgraph = subgraphOf(source)) setVolume(highestUnmutedVolume(subgraph), subgraph);
     });
 }
 

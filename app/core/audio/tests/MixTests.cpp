@@ -195,6 +195,18 @@ TEST(Mixes, FollowOnlyTheLayersOfTheirOwnShow) {
     EXPECT_EQ(other->masterMixConfiguration()->effectiveVolumeForSource(sameMusic), 0.2f);
 }
 
+TEST(Mixes, HearTheGainOfASourceThatNoLayerHasOnAir) {
+    const auto engine = make<HYAudioGraph>(make<Show>()->context());
+    const auto microphone = make<Source>("microphone");
+    microphone->state.muted = true;
+    engine->sources().connect(microphone);
+    const auto alone = engine->createMix();
+    alone->setSoloSource(microphone);
+    microphone->state.gain = 0.5;
+    engine->sources().updateVolume(microphone);
+    EXPECT_EQ(engine->matrix().matrixCrosspointVolume(microphone->subgraph()->busNumber, alone->mixID()), 0.5f);
+}
+
 TEST(Sources, OfOneDeviceShareASubgraph) {
     struct Microphone : AudioInputDevice {
         void addAudioDelegate(const Ref<HYAudioDataProviderDelegate>&) override {}
