@@ -66,7 +66,7 @@ void replace(const Ref<HYDevice>& absent, const Ref<HYDevice>& camera, const Ref
     cameraQueue().async([=] {
         camera->configureForShow(show, absent->dictionaryRepresentation());
         Queue::main().async([=] {
-            if (camera->isChosen(show.get())) return;
+            if (absent->connected() || camera->isChosen(show.get())) return;
             for (const auto& source : show->sourceRepository->sourcesWithKindOfClass<HYDeviceVideoSource>())
                 if (source->videoDevice() == absent) source->standIn(camera);
         });

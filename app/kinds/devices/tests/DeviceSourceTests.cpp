@@ -202,6 +202,18 @@ TEST_F(DeviceSources, ACameraThatIsSlowToAnswerIsWaitedFor) {
     EXPECT_EQ(source->videoDevice->deviceIdentifier(), "a@1");
 }
 
+// The spare one is found first when their hub has power again.
+TEST_F(DeviceSources, NothingStandsInForACameraThatIsBackByThen) {
+    const auto camera = plugCamera("a@1", "a");
+    const auto source = addCamera();
+    unplug(camera);
+    plugCamera("a@2", "a");
+    findStandInCameras(*show);
+    cameras->plugIn({.identity = {.uniqueID = "a@1", .modelID = "a"}});
+    while (source->isMissing()) std::this_thread::yield(); // the main thread is busy
+    EXPECT_FALSE(spinUntil([&] { return source->videoDevice->deviceIdentifier() != "a@1"; }, 300));
+}
+
 TEST_F(DeviceSources, ACameraWithASerialNumberIsNeverAnother) {
     const QVariantMap record{{"uniqueID", "a/7"}, {"modelUniqueID", "a"}, {"hasSerialNumber", true}};
     plugCamera("a/8", "a");
