@@ -23,7 +23,7 @@ Result<QRect> requestedArea(const QRect& area, QSize display) {
 bool followWindow(const Screens& screens, WindowRequest& request, CaptureRun& run) {
     const auto found = screens.findWindow(request.window);
     if (!found || !found->isOnScreen()) return false;
-    if (found->number != request.window.number && request.foundAnew)
+    if (!found->isSameWindow(request.window) && request.foundAnew)
         run.post([tell = request.foundAnew, window = *found] { tell(window); });
     request.window = *found;
     return true;

@@ -25,7 +25,7 @@ struct DisplayRequest {
 struct WindowRequest {
     WindowInfo window; // looked for with Screens::findWindow at each try
     QString choice;    // see Screens::picksInDialog
-    // May be empty. Called on the receiver's queue when the window was found under another number.
+    // May be empty. Called on the receiver's queue when another window was found in its place.
     std::function<void(const WindowInfo&)> foundAnew;
 };
 

@@ -1,38 +1,17 @@
 #include "platform/capture/PlayedSound.h"
-#include "platform/testing/SoundServer.h"
+#include "platform/capture/tests/Player.h"
 #include "platform/testing/Testing.h"
 
-#include <QProcess>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
 namespace vela {
 namespace {
 
+using testing::countOf;
+using testing::Player;
 using testing::SoundServer;
 using testing::spinUntil;
-
-// Plays one value without end, from a child of its process, as soon as the server has its device.
-struct Player : QProcess {
-    explicit Player(const QString& byte, const QString& options = {}) {
-        start("timeout",
-              {"300", "sh", "-c",
-               "until tr '\\0' '" + byte + "' </dev/zero | pacat --format=u8 --rate=48000 --latency-msec=50 " +
-                   options + "; do sleep 0.2; done"});
-        waitForStarted();
-    }
-    ~Player() override {
-        terminate();
-        waitForFinished();
-    }
-};
-
-int countOf(const QString& kind) {
-    QProcess list;
-    list.start("pactl", {"list", "short", kind});
-    list.waitForFinished();
-    return int(list.readAllStandardOutput().count('\n'));
-}
 
 struct Ear {
     explicit Ear(std::function<int()> process = {}) {

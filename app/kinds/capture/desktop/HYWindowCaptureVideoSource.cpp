@@ -110,7 +110,9 @@ Token HYWindowCaptureVideoSource::capture(CaptureReceiver receiver) {
         if (!self) return;
         self->shownWindow_ = found.number;
         Queue::main().async([=] {
-            if (self->window() == chosen) self->laterWindow_ = found.toDictionary();
+            if (self->window() != chosen) return;
+            self->laterWindow_ = found.toDictionary();
+            if (self->heardProcess_ != found.ownerProcess) self->restartSound(); // it may play already
         });
     };
     return screens->captureWindow({info, identifier(), foundAnew}, std::move(receiver));
@@ -143,10 +145,10 @@ void HYWindowCaptureVideoSource::didFail(const Error& error) {
     didCapture(nullptr);
 }
 
-// A stored process number may be another program's by now.
+// A stored process number may be another program's by now. Asked until `cleanup` at the latest.
 std::function<int()> HYWindowCaptureVideoSource::soundProcess() const {
-    return [screens = Screens::shared(), sought = windowInfo()] {
-        return screens->findWindow(sought).value_or(WindowInfo()).ownerProcess;
+    return [this, screens = Screens::shared()] {
+        return heardProcess_ = screens->findWindow(windowInfo()).value_or(WindowInfo()).ownerProcess;
     };
 }
 

@@ -53,6 +53,7 @@ private:
 
     Property<QVariantMap> laterWindow_{this, "laterWindow"}; // empty while it is the chosen one
     Property<VideoFrameRef> uncroppedVideoFrame_{this, "uncroppedVideoFrame"};
+    mutable std::atomic<int> heardProcess_ = 0; // 0 while the window has not been found
     // Members of the queue.
     uint32_t shownWindow_ = 0;
     bool isCroppedAway_ = false;

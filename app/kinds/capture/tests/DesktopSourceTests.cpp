@@ -1,5 +1,6 @@
 #include "DesktopFixture.h"
 #include "app/base/shell/events/Troubles.h"
+#include "platform/capture/tests/Player.h"
 #include "platform/data/Values.h"
 
 namespace vela::testing {
@@ -161,6 +162,36 @@ TEST_F(DesktopTest, AWindowIsCroppedFollowedAndFoundAgain) {
 
     source->window = QVariantMap();
     EXPECT_TRUE(shows(*source, {}) && hasStreams(0));
+}
+
+// Its program was started again, plays before the window is found, and goes on to the next song.
+TEST_F(DesktopTest, AWindowThatIsFoundAgainIsHeardUnderAnyTitle) {
+    struct Ear : HYAudioDataProviderDelegate {
+        void providerDidOutputAudioSampleBuffer(HYAudioDataProvider&, const SampleBufferRef& buffer) override {
+            level = buffer->toPlanarFloat()->channel(1)[0];
+        }
+        std::atomic<float> level = 0;
+    };
+    const SoundServer server;
+    const auto source = addNew<Window>();
+    const auto ear = std::make_shared<Ear>();
+    const auto hears = [&](float level) {
+        return spinUntil([&] { return std::abs(ear->level - level) < 0.01; }, 60000);
+    };
+    source->addAudioDelegate(ear);
+    source->window = editor.toDictionary();
+    source->captureWindowAudio = true;
+    screens->removeWindow(editor.number);
+    source->activateForRenderingTarget(Program);
+
+    const QString process = "--property=application.process.id=102";
+    const Player song("\\240", process);
+    ASSERT_TRUE(spinUntil([] { return countOf("sink-inputs") == 1; }, 60000));
+    openWindow({editor.number, "Editor", "Notes", 102, editor.bounds, "second run"});
+    EXPECT_TRUE(hears(0.25));
+    openWindow({editor.number, "Editor", "Letters", 102, editor.bounds, "second run"});
+    const Player next("\\300", process);
+    EXPECT_TRUE(hears(0.75));
 }
 
 TEST_F(DesktopTest, AWindowIsStoredAndToldToRemoteControl) {
