@@ -8,12 +8,16 @@ namespace vela {
 static const QString secretsKey = QStringLiteral("sealedSecrets");
 
 Result<void> AddressedSource::setupWithProperties(const QVariantMap& properties) {
-    takeObstacle(secrets_.open(stringValue(properties[secretsKey]).value_or(QString())));
+    openSecrets(stringValue(properties[secretsKey]).value_or(QString()));
     return NetworkSource::setupWithProperties(properties);
 }
 
-void AddressedSource::takeObstacle(const Error& obstacle) {
-    setMissingSecrets(obstacle, [this] { takeObstacle(secrets_.open(secrets_.sealFor(address()))); });
+// The property stays as it is, so nobody else hears of a new password for the same address.
+void AddressedSource::openSecrets(const QString& sealed) {
+    const QString before = addressWithSecrets();
+    const Error obstacle = secrets_.open(sealed);
+    if (addressWithSecrets() != before) restart();
+    setMissingSecrets(obstacle, [this] { openSecrets(secrets_.sealFor(address())); });
 }
 
 QVariantMap AddressedSource::dictionaryRepresentation() const {
@@ -26,14 +30,9 @@ QString AddressedSource::withoutSecrets(const QString& typed) {
     const QString bare = secrets_.takeFrom(typed);
     if (bare != typed && bare == address()())
         Queue::main().async([weak = weakOf(this)] {
-            if (const auto self = weak.lock()) self->secretsDidChange();
+            if (const auto self = weak.lock()) self->restart();
         });
     return bare;
-}
-
-// The property stays as it is, so nobody else hears of a new password for the same address.
-void AddressedSource::secretsDidChange() {
-    restart();
 }
 
 } // namespace vela

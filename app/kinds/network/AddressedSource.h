@@ -21,8 +21,7 @@ protected:
     QString addressWithSecrets() const { return secrets_.putInto(address()); }
 
 private:
-    void secretsDidChange();
-    void takeObstacle(const Error& obstacle);
+    void openSecrets(const QString& sealed);
 
     AddressSecrets secrets_;
 };

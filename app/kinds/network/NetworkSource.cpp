@@ -140,10 +140,7 @@ void NetworkSource::disconnect() {
 // What another user has sealed counts as missing until the user changes something. What is locked may still come.
 void NetworkSource::restart() {
     if (isForeign(missingSecrets)) missingSecrets = Error();
-    {
-        std::lock_guard lock(mutex_);
-        triesWithoutSecrets_ = true;
-    }
+    triesWithoutSecrets_ = true;
     update(true);
 }
 
@@ -157,7 +154,7 @@ void NetworkSource::setMissingSecrets(const Error& obstacle, Block openAgain) {
             const auto owner = show();
             const auto noUndo = owner ? std::make_unique<UndoDisabled>(owner->undo) : nullptr;
             openAgain();
-            update(true);
+            if (!triesWithoutSecrets_) update(true);
         },
         Queue::main());
 }

@@ -68,7 +68,7 @@ protected:
     // Starts anew, if it should be running.
     void restart();
     // After sealed texts were opened, with what stood in the way. `openAgain` runs on the main thread when those can be
-    // opened that are locked.
+    // opened that are locked, and restarts what connects with others now.
     void setMissingSecrets(const Error& obstacle, Block openAgain);
 
 private:
@@ -82,10 +82,11 @@ private:
     ListProperty<QString> log_{this, "logMessages"};
     const Queue queue_{QStringLiteral("NetworkSource"), Queue::Serial, Queue::Quality::UserInteractive};
     std::atomic<double> programBegan_ = INFINITY; // by the host's clock
+    std::atomic<bool> triesWithoutSecrets_ = false;
     std::vector<Token> observations_;
     Token secretsToken_;
     std::mutex mutex_; // for the rest
-    bool hasBegun_ = false, isShown_ = false, triesWithoutSecrets_ = false;
+    bool hasBegun_ = false, isShown_ = false;
     Wish wish_ = Wish::None;
     std::shared_ptr<Run> run_;
     std::future<void> lastEnd_;

@@ -11,6 +11,7 @@
 #include "platform/data/tests/EarlierSeal.h"
 #include "platform/media/live/PlayoutClock.h"
 #include "platform/media/tests/Clips.h"
+#include "platform/object/NotificationCenter.h"
 #include "platform/testing/Ports.h"
 #include "platform/testing/Testing.h"
 #include "platform/threads/HostClock.h"
@@ -92,6 +93,46 @@ TEST_F(NetworkSources, ALockedPassphraseHoldsUpNobodyWhoTypesItAnew) {
     caller->passphrase = QStringLiteral("typed anew");
     EXPECT_TRUE(says("Calling"));
     EXPECT_TRUE(caller->missingSecrets());
+}
+
+// One whose password was typed anew meanwhile is not cut; the other has waited for it.
+TEST_F(NetworkSources, FeedsConnectOnceWhenTheKeyRingOpens) {
+    const int rtspPort = reservedPort();
+    const auto encoder = keepSending(srtSender(film(), srt("mode=listener&passphrase=a-long-s3cret")));
+    const auto server = keepSending(rtspCamera(film(), rtspPort));
+    const QString address = QStringLiteral("rtsp://127.0.0.1:%1/camera").arg(rtspPort);
+    const struct {
+        const char* property;
+        QString typed, item, secret; // as it is sealed
+    } feeds[] = {
+        {"passphrase", "a-long-s3cret", "srtSourcePassphrase", "a-long-s3cret"},
+        {"rtspURL", QString(address).insert(7, "bob:s3cret?#1@"), address, "bob:s3cret?#1"},
+    };
+    for (const bool isTyped : {true, false}) {
+        for (const auto& [property, typed, item, secret] : feeds) {
+            const EarlierSeal earlier;
+            ASSERT_TRUE(earlier.hideKey());
+            const QString sealed = earlier.seal({{item, isTyped ? "an older one" : secret}});
+            if (source) source->cleanup();
+            if (item == address)
+                add<HYRTSPSource>({{"identifier", "camera"}, {"rtspURL", address}, {"sealedSecrets", sealed}});
+            else
+                add<HYSRTSource>(
+                    {{"identifier", "encoder"}, {"srtHost", "localhost"}, {"srtPort", port}, {item, sealed}});
+            source->agree();
+            source->keepActive = true;
+            ASSERT_TRUE(source->missingSecrets());
+            if (isTyped) {
+                source->setValueForKey(property, typed);
+                ASSERT_TRUE(plays());
+            }
+            ASSERT_TRUE(earlier.storeKey());
+            NotificationCenter::shared().post(SecretsDidOpenNotification);
+            ASSERT_TRUE(soon([&] { return !source->missingSecrets(); }));
+            EXPECT_TRUE(plays());
+            EXPECT_LE(log().count("Calling"), 1 + log().count("has ended")) << qPrintable(log());
+        }
+    }
 }
 
 TEST_F(NetworkSources, ACallerNamesWhatIsWrongAndComesBack) {
