@@ -173,12 +173,12 @@ Result<QString> HYFileRepository::workingFolder() {
     return tempFolder_ = folder;
 }
 
-// Small files don't wait for long films, nor what is near for a disk that hangs, nor one disk for another.
-Queue HYFileRepository::queueForCopying(const QString& path, qint64 bytes) {
+// Small files don't wait for long films, nor what is near for a disk that hangs, nor one disk or package for another.
+Queue HYFileRepository::queueForCopying(const QString& path, const QString& package, qint64 bytes) {
     constexpr qint64 small = 32 << 20;
     const QByteArray disk = farMountPath(path);
     std::lock_guard lock(fileReferencesLock_);
-    Queue& queue = queues_[disk.isEmpty() && bytes > small ? QByteArray("films") : disk];
+    Queue& queue = queues_[package.toUtf8() + '\n' + (disk.isEmpty() && bytes > small ? QByteArray("films") : disk)];
     if (!queue) queue = Queue(QStringLiteral("Files into a show"), Queue::Serial, Queue::Quality::Utility);
     return queue;
 }
@@ -187,8 +187,11 @@ void HYFileRepository::takeCopy(const QString& path, const QString& name, qint64
                                 const std::weak_ptr<MediaProgress>& progress,
                                 std::function<void(const Result<QString>&)> done) {
     queueForNotes().async([=] { noteCopying(name, path); }); // its turn to be copied may come much later
-    queueForCopying(path, bytes).async([=, self = refOf(this)] {
-        const auto copy = self->putCopy(path, name, progress);
+    const QString package = documentURL().toLocalFile();
+    queueForCopying(path, package, bytes).async([=, self = refOf(this)] {
+        // What an untitled show has goes into its package as soon as there is one.
+        const auto copy =
+            self->putCopy(path, package.isEmpty() ? self->documentURL().toLocalFile() : package, name, progress);
         std::unique_lock lock(self->fileReferencesLock_);
         const bool goesOnLater = !copy && self->neededByOthers_.contains(QFileInfo(name).baseName());
         lock.unlock();
@@ -201,7 +204,7 @@ void HYFileRepository::takeCopy(const QString& path, const QString& name, qint64
 
 // Puts it straight into the package. Where that can't be written, or has another file of that name, a save has to do
 // it.
-Result<QString> HYFileRepository::putCopy(const QString& path, const QString& name,
+Result<QString> HYFileRepository::putCopy(const QString& path, const QString& package, const QString& name,
                                           const std::weak_ptr<MediaProgress>& progress) {
     const auto report = [&](qint64 bytes) {
         const auto wanted = progress.lock();
@@ -209,7 +212,7 @@ Result<QString> HYFileRepository::putCopy(const QString& path, const QString& na
         return wanted && !isClosed_;
     };
     if (!report(0)) return posixError(ECANCELED, path);
-    if (const QString package = documentURL().toLocalFile(); QFileInfo(package).isDir()) {
+    if (QFileInfo(package).isDir()) {
         const QString inPackage = pathInPackage(package, name);
         const auto copied = copyMedium(path, inPackage, report);
         const auto failedWith = [&](int number) { return copied.error().is(PosixErrorDomain, number); };
@@ -224,29 +227,30 @@ Result<QString> HYFileRepository::putCopy(const QString& path, const QString& na
 
 // ---- Saving and reading
 
-// What was being copied into another package begins anew: that one may be gone, or its disk hang.
-void HYFileRepository::moveTo(const QUrl& url) {
+// What nobody awaits in the package before is copied into this one instead.
+void HYFileRepository::moveTo(const QUrl& url, const QSet<QString>& awaited) {
     for (const auto& reference : allReferences()) reference->documentWillMoveTo(url);
     {
         std::lock_guard lock(fileReferencesLock_);
         const QUrl before = std::exchange(documentURL_, url);
         if (before.isEmpty() || before == url) return;
-        queues_.clear();
     }
     for (const auto& reference : allReferences())
-        if (reference->copyUnderWay()) reference->takeCopyOf(reference->fileURL());
+        if (reference->copyUnderWay() && !awaited.contains(reference->identifier()))
+            reference->takeCopyOf(reference->fileURL());
 }
 
 void HYFileRepository::documentDidChangeFileURL(const QUrl& url) {
     const QString before = documentURL().toLocalFile();
-    moveTo(url);
+    moveTo(url, {});
     for (const auto& reference : allReferences())
         if (const QString copy = reference->ownCopy().toLocalFile(); liesIn(copy, before))
             reference->useOwnCopy(QUrl::fromLocalFile(url.toLocalFile() + copy.mid(before.size())));
 }
 
-void HYFileRepository::documentWasSaved(const QUrl& url, const QList<PackageMedium>& media) {
-    moveTo(url);
+void HYFileRepository::documentWasSaved(const QUrl& url, const QList<PackageMedium>& media,
+                                        const QSet<QString>& awaited) {
+    moveTo(url, awaited);
     const QString working = tempFolderURL().toLocalFile();
     QStringList saved;
     for (const PackageMedium& medium : media) {
@@ -265,7 +269,6 @@ HYFileRepository::StoredFiles HYFileRepository::storedFiles(const QSet<QString>&
                                                             const QUrl& document) const {
     QStringList sorted = identifiers.values();
     sorted.sort();
-    const QString package = documentURL().toLocalFile();
     StoredFiles stored;
     for (const QString& identifier : std::as_const(sorted)) {
         const auto reference = fileReferenceForIdentifier(identifier);
@@ -278,17 +281,17 @@ HYFileRepository::StoredFiles HYFileRepository::storedFiles(const QSet<QString>&
                               .filename = reference->filename(),
                               .path = copy,
                               .original = reference->wasChosenHere ? reference->originalURL().toLocalFile() : QString(),
-                              .isInPackage = !package.isEmpty() && copy == pathInPackage(package, name),
                               .isOnItsWay = copy.isEmpty() && reference->copyUnderWay()});
     }
     return stored;
 }
 
-void HYFileRepository::documentWillName(const QList<PackageMedium>& media) {
+void HYFileRepository::documentWillName(const QList<PackageMedium>& media, const QSet<QString>& awaited) {
     QSet<QString> named;
     for (const PackageMedium& medium : media) named.insert(medium.identifier);
     for (const auto& reference : allReferences())
-        if (!named.contains(reference->identifier())) reference->endCopying();
+        if (const QString one = reference->identifier(); !named.contains(one) && !awaited.contains(one))
+            reference->endCopying();
     std::lock_guard lock(fileReferencesLock_);
     neededByOthers_ += named;
 }

@@ -83,8 +83,9 @@ Result<QStringList> placeMedia(const QList<PackageMedium>& media, const QString&
     QList<std::pair<QString, const PackageMedium*>> copies; // with where they come from
     for (const PackageMedium& medium : media) {
         const QString to = folder + '/' + medium.name;
-        if (formerStays && medium.isInPackage) { // also while it can't be read
-            giveUsualMode(pathInPackage(formerPackage, medium.name));
+        const bool isInPackage = medium.path == pathInPackage(formerPackage, medium.name);
+        if (formerStays && isInPackage) { // also while it can't be read
+            giveUsualMode(medium.path);
             continue;
         }
         const auto isThere = [](const QString& path) {
@@ -92,7 +93,7 @@ Result<QStringList> placeMedia(const QList<PackageMedium>& media, const QString&
         };
         const QString kept = copyInPackage(formerPackage, medium.name);
         // Asked first: the working copy may lie on a volume that does not answer.
-        const bool usesKept = medium.isInPackage && !kept.isEmpty();
+        const bool usesKept = isInPackage && !kept.isEmpty();
         const QString copy =
             usesKept || presenceOfCopy(medium.path, longPatience) != FilePresence::There ? kept : medium.path;
         if (formerStays && !copy.isEmpty() && copy == kept) continue;

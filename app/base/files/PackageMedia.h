@@ -11,13 +11,12 @@ namespace vela {
 
 // A file that a show keeps a copy of, as a save finds it.
 struct PackageMedium {
-    QString identifier;       // of its reference
-    QString name;             // in the package
-    QString filename;         // as the user knows it
-    QString path;             // of the show's own copy, which may be linked, as nobody changes it; empty without one
-    QString original;         // stands in for a copy; empty when it must not
-    bool isInPackage = false; // the package in which the show is stored has it already
-    bool isOnItsWay = false;  // is being copied into the show
+    QString identifier;      // of its reference
+    QString name;            // in the package
+    QString filename;        // as the user knows it
+    QString path;            // of the show's own copy, which may be linked, as nobody changes it; empty without one
+    QString original;        // stands in for a copy; empty when it must not
+    bool isOnItsWay = false; // is being copied into the show
 };
 
 // How far the copying of media has come, in bytes. Read by any thread.

@@ -109,6 +109,7 @@ void ShowSaver::write(const SaveRef& save) {
                 if (stored && isThere) fingerprint_ = fingerprint;
                 return;
             }
+            if (stored) save->contents.replacedShow = fingerprint; // if it is written again
             const bool isStale = stored.error().is(PosixErrorDomain, ESTALE);
             if (isStale && save->isAgain) return end(save, {}); // somebody else has saved since, with that film
             if (isStale && save->isInPlace && save->contents.replacedShow != fingerprint_) return write(save);
@@ -154,7 +155,7 @@ void ShowSaver::gather(Save& save) {
         title = save.package.name();
     }
     save.contents = gatherer.gatherShow(save.identifier);
-    document_.fileRepository->documentWillName(save.contents.media);
+    document_.fileRepository->documentWillName(save.contents.media, awaitedElsewhere(save));
     if (save.isInPlace) save.contents.replacedShow = fingerprint_;
     if (save.operation == HYDocument::SaveTo) return;
     save.onTheirWay.clear();
@@ -168,10 +169,10 @@ void ShowSaver::gather(Save& save) {
 // The same document, with the files that were on their way. What could not be copied is taken from its original.
 void ShowSaver::gatherAgain(Save& save) const {
     ShowContents& contents = save.contents;
-    const auto stored = document_.fileRepository->storedFiles(save.onTheirWay, document_.fileURL());
+    contents.formerPackage = save.package.path();
+    const auto stored =
+        document_.fileRepository->storedFiles(save.onTheirWay, QUrl::fromLocalFile(contents.formerPackage));
     contents.media = stored.copies;
-    contents.formerPackage = document_.fileURL().toLocalFile();
-    contents.replacedShow = fingerprint_;
     QVariantList files = contents.propertyList.value("fileReferences").toList();
     for (QVariant& file : files)
         for (const QVariant& now : stored.references)
@@ -184,7 +185,7 @@ void ShowSaver::adopt(const Save& save, const QByteArray& fingerprint, std::shar
     if (opened) use(std::move(opened));
     if (document_.uniqueIdentifier() != save.identifier) document_.uniqueIdentifier = save.identifier;
     document_.fileURL = QUrl::fromLocalFile(save.package.path());
-    document_.fileRepository->documentWasSaved(document_.fileURL(), save.contents.media);
+    document_.fileRepository->documentWasSaved(document_.fileURL(), save.contents.media, awaitedElsewhere(save));
 }
 
 void ShowSaver::end(SaveRef save, const Result<void>& result) {
@@ -194,23 +195,38 @@ void ShowSaver::end(SaveRef save, const Result<void>& result) {
     saves_.pop_front();
     const bool isShowsOwn = save->operation && save->operation != HYDocument::SaveTo;
     const bool isOver = !result || save->isAgain || save->onTheirWay.isEmpty();
-    std::vector<SaveRef> over;
-    if (!isOver) {
-        await(save);
-    } else if (save->isAgain || (result && isShowsOwn)) { // all that those before it have written is in this one
-        over = std::exchange(awaiting_, {});
-        copiesTimer_ = {};
-    }
+    if (result && isShowsOwn)
+        std::erase_if(awaiting_, [&](const SaveRef& before) {
+            if (!isOverBy(*before, *save)) return false;
+            save->completion = [first = before->completion, then = save->completion](const Result<void>& saved) {
+                first(saved);
+                then(saved);
+            };
+            return true;
+        });
+    if (!isOver) await(save);
     if (!isSaving()) stopProgress();
     document->recovery().update();
     if (!saves_.empty()) begin(saves_.front()); // first, as a completion may ask the user or save once more
-    if (isOver) over.push_back(save);
-    for (const SaveRef& each : over) each->completion(result);
+    if (isOver) save->completion(result);
 }
 
 void ShowSaver::await(const SaveRef& save) {
     awaiting_.push_back(save);
     copiesTimer_ = Timer(Queue::main(), BetweenLooks, [this] { awaitCopies(); });
+}
+
+// The next one has all that was written to the same package. A show that has left a disk that hangs doesn't wait for
+// it.
+bool ShowSaver::isOverBy(const Save& save, const Save& next) {
+    return save.package.path() == next.package.path() || isSilentFile(save.package.path());
+}
+
+QSet<QString> ShowSaver::awaitedElsewhere(const Save& save) const {
+    QSet<QString> identifiers;
+    for (const SaveRef& other : awaiting_)
+        if (!isOverBy(*other, save)) identifiers += other->onTheirWay;
+    return identifiers;
 }
 
 void ShowSaver::goOn() {
@@ -226,34 +242,43 @@ void ShowSaver::goOn() {
 }
 
 // What was added since is the next save's.
-QList<Ref<HYFileReference>> ShowSaver::filesOnTheirWay() const {
-    QSet<QString> identifiers;
-    for (const SaveRef& save : awaiting_) identifiers += save->onTheirWay;
+QList<Ref<HYFileReference>> ShowSaver::filesOnTheirWay(const Save& save) const {
     QList<Ref<HYFileReference>> files;
-    for (const QString& identifier : std::as_const(identifiers))
+    for (const QString& identifier : save.onTheirWay)
         files.append(document_.fileRepository->fileReferenceForIdentifier(identifier));
     files.removeIf([](const auto& file) { return !file->copyUnderWay(); });
     return files;
 }
 
 void ShowSaver::awaitCopies() {
+    if (awaiting_.empty()) return void(copiesTimer_ = {});
     if (!saves_.empty()) return;
     if (document_.isClosed()) return giveUp();
-    const auto files = filesOnTheirWay();
     progress_ = std::make_shared<MediaProgress>();
-    for (const auto& file : files) {
-        const auto copy = file->copyUnderWay();
-        progress_->copied += copy->copied;
-        progress_->total += copy->total;
+    for (const SaveRef& save : awaiting_) {
+        const auto files = filesOnTheirWay(*save);
+        if (files.isEmpty()) return writeAgain(save);
+        for (const auto& file : files) {
+            const auto copy = file->copyUnderWay();
+            progress_->copied += copy->copied;
+            progress_->total += copy->total;
+        }
     }
-    if (!files.isEmpty()) return;
+}
 
-    copiesTimer_ = {};
-    Save again = *awaiting_.back(); // the others are older
-    again.isAgain = again.isInPlace = true;
-    again.operation = HYDocument::Save;
-    again.completion = [](const Result<void>&) {};
-    append(std::move(again));
+// Into the same package as before. The show may have been saved elsewhere since; if that package was opened again, the
+// other show looks after its films.
+void ShowSaver::writeAgain(SaveRef save) {
+    const QUrl url = QUrl::fromLocalFile(save->package.path());
+    std::erase(awaiting_, save);
+    saves_.push_back(save);
+    save->isAgain = true;
+    save->isInPlace = url == document_.fileURL();
+    if (save->isInPlace) return write(save);
+    save->operation = HYDocument::SaveTo;
+    const auto documents = HYDocumentController::sharedDocumentController().documents();
+    const bool isOpen = std::ranges::any_of(documents, [&](const auto& other) { return other->fileURL() == url; });
+    isOpen ? end(save, {}) : write(save);
 }
 
 // ---- The package
@@ -279,6 +304,8 @@ void ShowSaver::followPackage() {
     const QUrl url = QUrl::fromLocalFile(path);
     document_.fileRepository->documentDidChangeFileURL(url);
     if (path.contains("/Trash/files/") || path.contains("/.Trash-")) return;
+    for (const SaveRef& save : awaiting_)
+        if (save->package.path() == document_.fileURL().toLocalFile()) save->package = ShowPackage(path);
     document_.fileURL = url;
     HYDocumentController::sharedDocumentController().noteNewRecentDocumentURL(url);
 }
@@ -309,10 +336,11 @@ bool ShowSaver::finishWriting() {
 
 bool ShowSaver::isDiskSilent() const {
     if (!saves_.empty()) return isSilentFile(saves_.front()->package.path());
-    const auto files = filesOnTheirWay();
     const auto isSilent = [](const auto& file) { return isSilentFile(file->fileURL().toLocalFile()); };
-    return !files.isEmpty() &&
-           (isSilentFile(document_.fileURL().toLocalFile()) || std::ranges::any_of(files, isSilent));
+    return std::ranges::any_of(awaiting_, [&](const SaveRef& save) {
+        const auto files = filesOnTheirWay(*save);
+        return !files.isEmpty() && (isSilentFile(save->package.path()) || std::ranges::any_of(files, isSilent));
+    });
 }
 
 } // namespace vela

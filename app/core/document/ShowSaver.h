@@ -16,7 +16,7 @@ class HYFileReference;
 // Saves one show, one save after the other. The main thread only gathers what is to be stored; media, lists and the
 // package are written away from it. The document is written at once. It names the originals of files that are still
 // being copied into the show, and is written again when they are in; only then is the save over, however long that
-// takes. Main thread.
+// takes, and wherever the show is saved meanwhile. Main thread.
 class ShowSaver {
 public:
     // Fails with ECANCELED when the user has decided against it, or when the show has closed.
@@ -53,7 +53,7 @@ private:
         bool isInPlace = false; // goes wherever the show is stored when its turn comes, and replaces only that
         ShowContents contents;
         QSet<QString> onTheirWay; // the identifiers of files of which it names the originals
-        bool isAgain = false;     // has the contents of the save before
+        bool isAgain = false;     // its document is written once more, with these
     };
     using SaveRef = std::shared_ptr<Save>;
 
@@ -66,8 +66,11 @@ private:
     void adopt(const Save& save, const QByteArray& fingerprint, std::shared_ptr<OpenPackage> opened);
     void end(SaveRef save, const Result<void>& result);
     void await(const SaveRef& save);
-    QList<Ref<HYFileReference>> filesOnTheirWay() const;
+    static bool isOverBy(const Save& save, const Save& next);
+    QSet<QString> awaitedElsewhere(const Save& save) const;
+    QList<Ref<HYFileReference>> filesOnTheirWay(const Save& save) const;
     void awaitCopies();
+    void writeAgain(SaveRef save);
     void use(std::shared_ptr<OpenPackage> package);
     void followPackage();
     void startProgress();
@@ -78,7 +81,7 @@ private:
     HYDocument& document_;
     QHash<QString, Queue> queues_;  // by the paths of packages, so that nobody waits for another's disk
     std::deque<SaveRef> saves_;     // the first one is under way
-    std::vector<SaveRef> awaiting_; // written, but for files that are still being copied
+    std::vector<SaveRef> awaiting_; // written, but for files that are still being copied; one for each package
     std::shared_ptr<MediaProgress> progress_;
     Timer progressTimer_, copiesTimer_;
     QByteArray fingerprint_;

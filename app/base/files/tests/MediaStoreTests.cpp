@@ -118,7 +118,7 @@ TEST_F(MediaStore, AStoredShowTakesFilesStraightIntoItsPackageAndAReadOnlyOneDoe
     auto file = add(write("a.mov"));
     EXPECT_EQ(file->ownCopy().toLocalFile(), pathIn(package, file));
     EXPECT_TRUE(store->tempFolderURL().isEmpty());
-    EXPECT_TRUE(store->storedFiles({file->identifier()}, package).copies.value(0).isInPackage);
+    EXPECT_EQ(store->storedFiles({file->identifier()}, package).copies.value(0).path, pathIn(package, file));
 
     file->referenceMode = Absolute; // and back, when the file is another
     write("a.mov", "edited since");

@@ -392,6 +392,54 @@ TEST_F(Saving, AFilmThatIsBeingCopiedComesIntoTheShow) {
     }
 }
 
+// Monday's show is saved as Tuesday's before its film is in.
+TEST_F(Saving, AFilmComesIntoEachShowThatWasSavedWithIt) {
+    const SilentVolume card;
+    if (!card.isMounted()) GTEST_SKIP() << "no such volumes here";
+    ASSERT_TRUE(writeFileAtomically(card.nearPath("film.png"), "the film"));
+    const QUrl film = QUrl::fromLocalFile(card.path("film.png")), tuesday = QUrl::fromLocalFile(folder.filePath("Tue"));
+    const struct {
+        const char* text;
+        bool isStored, isRemoved;
+    } cases[] = {{"a stored show", true, false},
+                 {"one that never was", false, false},
+                 {"without the film on Tuesday", true, true}};
+    for (const auto& [text, isStored, isRemoved] : cases) {
+        SCOPED_TRACE(text);
+        const auto show = blank();
+        if (isStored) {
+            ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
+        }
+        card.stop();
+        const auto file =
+            show->fileRepository->addFileReferenceWithFileURL(film, HYFileReferenceModeCopiedIntoDocument);
+        const Ref<HYSource> source = HYImageVideoSource::withFileReference(show, file);
+        show->sourceRepository->insertSource(source);
+        EXPECT_TRUE(spinUntil([&] { return isStored || !show->fileRepository->tempFolderURL().isEmpty(); }));
+        std::vector<bool> saved;
+        const auto note = [&](const Result<void>& result) { saved.push_back(bool(result)); };
+        show->saver().save(url, isStored ? HYDocument::Save : HYDocument::SaveAs, note);
+        EXPECT_TRUE(spinUntil([&] { return !stored(path)["fileReferences"].toList().isEmpty(); }, 30000));
+        if (isRemoved) show->sourceRepository->removeSource(source);
+        show->saver().save(tuesday, HYDocument::SaveAs, note);
+        EXPECT_TRUE(spinUntil([&] { return show->fileURL() == tuesday; }, 30000));
+        EXPECT_TRUE(show->saver().isSaving());
+        card.goOn();
+        EXPECT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 30000));
+        EXPECT_EQ(saved, std::vector<bool>({true, true}));
+        const auto filmIn = [&](const QUrl& place) {
+            return readFile(place.toLocalFile() + "/Files/" + file->filenameInBundle()).valueOr("none");
+        };
+        EXPECT_EQ(filmIn(url), "the film");
+        EXPECT_EQ(filmIn(tuesday), isRemoved ? "none" : "the film");
+        EXPECT_EQ(show->fileURL(), tuesday);
+        EXPECT_FALSE(show->isDocumentEdited());
+        show->close();
+        ASSERT_TRUE(removeItem(path) && removeItem(tuesday.toLocalFile()));
+    }
+    EXPECT_EQ(asked, QStringList());
+}
+
 TEST_F(Saving, ARevertedShowWaitsForItsFilmsToo) {
     storeNewsShow();
     const auto show = open(path);
