@@ -202,8 +202,8 @@ void HYFileRepository::takeCopy(const QString& path, const QString& name, qint64
     });
 }
 
-// Puts it straight into the package. Where that can't be written, or has another file of that name, a save has to do
-// it.
+// Puts it straight into the package. Where that can't be written, has another file of that name or has gone meanwhile,
+// a save has to do it.
 Result<QString> HYFileRepository::putCopy(const QString& path, const QString& package, const QString& name,
                                           const std::weak_ptr<MediaProgress>& progress) {
     const auto report = [&](qint64 bytes) {
@@ -217,7 +217,8 @@ Result<QString> HYFileRepository::putCopy(const QString& path, const QString& pa
         const auto copied = copyMedium(path, inPackage, report);
         const auto failedWith = [&](int number) { return copied.error().is(PosixErrorDomain, number); };
         if (copied || (failedWith(EEXIST) && isCopyOf(inPackage, path))) return inPackage;
-        if (std::ranges::none_of(std::array{EEXIST, EACCES, EPERM, EROFS}, failedWith)) return copied.error();
+        if (std::ranges::none_of(std::array{EEXIST, EACCES, EPERM, EROFS}, failedWith) && QFileInfo(package).isDir())
+            return copied.error();
     }
     TRY(const auto folder, workingFolder());
     const QString copy = uniquePath(folder + '/' + name, "_", 1);

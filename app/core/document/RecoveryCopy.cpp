@@ -5,6 +5,7 @@
 #include "platform/data/Files.h"
 #include "platform/data/Folders.h"
 #include "platform/data/PropertyList.h"
+#include "platform/object/Try.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -72,7 +73,8 @@ Result<void> RecoveryCopy::write(ShowContents contents) const {
                                                       {"fingerprint", fingerprint},
                                                       {"media", places}});
     MediaProgress progress;
-    return package.store(contents, progress);
+    TRY(package.store(contents, progress));
+    return {};
 }
 
 QVariantMap RecoveryCopy::withoutNote(QVariantMap document) {

@@ -169,22 +169,31 @@ Result<void> ShowPackage::writeCompositions(const Compositions& kind, const Show
     return {};
 }
 
-Result<void> ShowPackage::store(const ShowContents& contents, MediaProgress& progress) const {
+Result<QByteArray> ShowPackage::store(const ShowContents& contents, MediaProgress& progress) const {
+    const auto findReplacedShow = [&]() -> Result<void> {
+        const QByteArray there = contents.replacedShow.isEmpty() ? QByteArray() : fingerprint();
+        if (there == contents.replacedShow) return {};
+        if (!there.isEmpty()) return posixError(ESTALE, path_);
+        return Error::describing(PosixErrorDomain, ENOENT,
+                                 "It was moved or removed before all media files were copied into it.");
+    };
+    TRY(findReplacedShow());
     const bool staysInPlace = QFileInfo::exists(path_) && isSameItem(path_, contents.formerPackage);
     if (staysInPlace) TRY(canListMedia(path_));
     QStringList lost;
+    QByteArray stored;
     const Write write = [&](const ShowPackage& fresh) -> Result<void> {
         QVariantMap document = contents.propertyList;
         TRY(fresh.writeBasicBundle(contents.latestFrame));
         for (const Compositions& kind : compositionKinds()) TRY(fresh.writeCompositions(kind, contents, document));
         TRY(writePropertyListFile(fresh.documentPath(), document));
+        stored = fresh.fingerprint();
         TRY(lost, placeMedia(contents.media, fresh.path(), contents.formerPackage, staysInPlace, progress));
-        const QByteArray there = contents.replacedShow.isEmpty() ? QByteArray() : fingerprint();
-        return there.isEmpty() || there == contents.replacedShow ? Result<void>() : posixError(ESTALE, path_);
+        return findReplacedShow();
     };
     TRY(build(write, staysInPlace ? &ShowPackage::takeOver : &ShowPackage::giveWayTo));
     if (!lost.isEmpty()) reportLostMedia(lost);
-    return {};
+    return stored;
 }
 
 QByteArray ShowPackage::fingerprint() const {

@@ -97,7 +97,6 @@ void ShowSaver::write(const SaveRef& save) {
     const bool isOpen = package_ && package_->isAt(save->package.path());
     queueFor(*save).async([=, this, progress = progress_] {
         const auto stored = save->package.store(save->contents, *progress);
-        const QByteArray fingerprint = stored ? save->package.fingerprint() : QByteArray();
         if (stored) // what was not found is looked for in its old place again by the next save
             save->contents.media.removeIf([&](const PackageMedium& medium) {
                 return copyInPackage(save->package.path(), medium.name).isEmpty();
@@ -106,16 +105,21 @@ void ShowSaver::write(const SaveRef& save) {
         Queue::main().async([=, this] {
             if (saves_.empty() || saves_.front() != save) { // it was given up
                 const bool isThere = save->package.path() == document_.fileURL().toLocalFile();
-                if (stored && isThere) fingerprint_ = fingerprint;
+                if (stored && isThere) fingerprint_ = *stored;
                 return;
             }
-            if (stored) save->contents.replacedShow = fingerprint; // if it is written again
             const bool isStale = stored.error().is(PosixErrorDomain, ESTALE);
             if (isStale && save->isAgain) return end(save, {}); // somebody else has saved since, with that film
             if (isStale && save->isInPlace && save->contents.replacedShow != fingerprint_) return write(save);
             if (isStale && save->isInPlace) return askAboutOtherChanges(save);
-            if (stored && isShowsOwn && !document->isClosed()) adopt(*save, fingerprint, opened);
-            end(save, stored);
+            if (stored.error().is(PosixErrorDomain, ENOENT) && save->isInPlace && !save->isAgain) {
+                save->isInPlace = false; // the user wants it back
+                return write(save);
+            }
+            if (!stored) return end(save, stored.error());
+            save->contents.replacedShow = *stored; // if it is written again
+            if (isShowsOwn && !document->isClosed()) adopt(*save, *stored, opened);
+            end(save, {});
         });
         if (const auto sealed = SealedTexts::settle(); stored && !sealed) reportLostPasswords(sealed.error());
     });
@@ -254,6 +258,7 @@ void ShowSaver::awaitCopies() {
     if (awaiting_.empty()) return void(copiesTimer_ = {});
     if (!saves_.empty()) return;
     if (document_.isClosed()) return giveUp();
+    followPackage();
     progress_ = std::make_shared<MediaProgress>();
     for (const SaveRef& save : awaiting_) {
         const auto files = filesOnTheirWay(*save);

@@ -440,6 +440,28 @@ TEST_F(Saving, AFilmComesIntoEachShowThatWasSavedWithIt) {
     EXPECT_EQ(asked, QStringList());
 }
 
+TEST_F(Saving, AShowThatWasMovedAwayDoesNotComeBackWithNothingButItsFilm) {
+    storeNewsShow();
+    const auto show = open(path);
+    const QString film = folder.filePath("film.png"), trash = folder.filePath("Trash/files");
+    ASSERT_TRUE(writeFileAtomically(film, "the film") && QDir().mkpath(trash));
+    isFlushing = mayFlush = false;
+    const auto file = show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(film),
+                                                                        HYFileReferenceModeCopiedIntoDocument);
+    show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, file));
+    EXPECT_TRUE(spinUntil([] { return isFlushing.load(); }));
+    show->saveDocument();
+    EXPECT_TRUE(spinUntil([&] { return stored(path)["fileReferences"].toList().size() == 3; }, 30000));
+    ASSERT_TRUE(moveItem(path, trash + "/News.hyshow"));
+    mayFlush = true;
+    EXPECT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 30000));
+    EXPECT_FALSE(QFileInfo::exists(path));
+    EXPECT_TRUE(show->isDocumentEdited());
+    EXPECT_EQ(asked, QStringList("The document \"News\" could not be saved."));
+    EXPECT_TRUE(saves(show));
+    EXPECT_EQ(QDir(path + "/Files").entryList(QDir::Files).size(), 3);
+}
+
 TEST_F(Saving, ARevertedShowWaitsForItsFilmsToo) {
     storeNewsShow();
     const auto show = open(path);
