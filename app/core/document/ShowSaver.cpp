@@ -194,10 +194,10 @@ void ShowSaver::adopt(const Save& save, const QByteArray& fingerprint, std::shar
 
 void ShowSaver::end(SaveRef save, const Result<void>& result) {
     const auto document = refOf(&document_);
-    const bool hasGathered = save->identifier != 0 && !save->isAgain;
-    if (!result && hasGathered && save->operation != HYDocument::SaveTo) document->changes().setStored(std::nullopt);
+    const bool isShowsOwn = save->operation && save->operation != HYDocument::SaveTo,
+               hasGathered = save->identifier != 0;
+    if (!result && hasGathered && isShowsOwn) document->changes().setStored(std::nullopt);
     saves_.pop_front();
-    const bool isShowsOwn = save->operation && save->operation != HYDocument::SaveTo;
     const bool isOver = !result || save->isAgain || save->onTheirWay.isEmpty();
     if (result && isShowsOwn)
         std::erase_if(awaiting_, [&](const SaveRef& before) {

@@ -462,6 +462,30 @@ TEST_F(Saving, AShowThatWasMovedAwayDoesNotComeBackWithNothingButItsFilm) {
     EXPECT_EQ(QDir(path + "/Files").entryList(QDir::Files).size(), 3);
 }
 
+// As on a stick that has room for all but the film.
+TEST_F(Saving, AShowWhoseFilmDoesNotFitIsNotSaved) {
+    const SilentVolume card;
+    if (!card.isMounted()) GTEST_SKIP() << "no such volumes here";
+    ASSERT_TRUE(writeFileAtomically(card.nearPath("film.png"), "the film"));
+    const auto show = blank();
+    card.stop();
+    const auto file = show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(card.path("film.png")),
+                                                                        HYFileReferenceModeCopiedIntoDocument);
+    show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, file));
+    EXPECT_TRUE(spinUntil([&] { return !show->fileRepository->tempFolderURL().isEmpty(); }));
+    std::optional<bool> saved;
+    show->saver().save(url, HYDocument::SaveAs, [&](const Result<void>& result) { saved = bool(result); });
+    EXPECT_TRUE(spinUntil([&] { return show->fileURL() == url; }, 30000));
+    knowsLinks = canFlush = false;
+    card.goOn();
+    EXPECT_TRUE(spinUntil([&] { return saved.has_value(); }, 30000));
+    knowsLinks = canFlush = true;
+    EXPECT_EQ(saved, false);
+    EXPECT_TRUE(show->isDocumentEdited());
+    EXPECT_TRUE(saves(show));
+    EXPECT_EQ(readFile(path + "/Files/" + file->filenameInBundle()).valueOr({}), "the film");
+}
+
 TEST_F(Saving, ARevertedShowWaitsForItsFilmsToo) {
     storeNewsShow();
     const auto show = open(path);
