@@ -103,11 +103,16 @@ void ShowClosing::lookAtSave() {
 void ShowClosing::showProgress(double saved) {
     QWidget* window = document_.questions().window();
     if (!progress_ && window) {
-        Alert alert(QStringLiteral("Saving \"%1\"…").arg(document_.displayName()), "It closes as soon as it is saved.",
-                    {"Cancel"});
+        Alert alert(
+            QStringLiteral("Saving \"%1\"…").arg(document_.displayName()),
+            "It closes as soon as it is saved.\n\nIf you can't wait, a copy is kept on this computer, and offered "
+            "when velaCast is started again.",
+            {"Cancel", textOfKeeping()});
         alert.style = Alert::Informational;
         alert.accessoryView = new QProgressBar;
-        progress_ = alert.beginSheet(window, whileAsking([this](int, bool) { finish(false); }));
+        progress_ = alert.beginSheet(window, whileAsking([this](int answer, bool) {
+                                         answer == Alert::SecondButton ? keepCopy() : finish(false);
+                                     }));
     }
     if (auto* bar = progress_ ? progress_->findChild<QProgressBar*>() : nullptr) bar->setValue(int(saved * 100));
 }
@@ -119,11 +124,15 @@ void ShowClosing::askAboutSilentDisk() {
             .arg(document_.displayName()),
         "Saving goes on as soon as the disk answers. Until then the document stays open.\n\nA copy is kept on this "
         "computer, and offered when velaCast is started again.",
-        {"Wait", "Cancel", isQuitting_ ? "Quit and Keep a Copy" : "Close and Keep a Copy"});
+        {"Wait", "Cancel", textOfKeeping()});
     document_.questions().ask(alert, whileAsking([this](int answer) {
                                   if (answer == Alert::SecondButton) finish(false);
                                   if (answer == Alert::ThirdButton) keepCopy();
                               }));
+}
+
+QString ShowClosing::textOfKeeping() const {
+    return isQuitting_ ? "Quit and Keep a Copy" : "Close and Keep a Copy";
 }
 
 void ShowClosing::keepCopy() {

@@ -35,6 +35,7 @@ private:
     void lookAtSave();
     void showProgress(double saved);
     void askAboutSilentDisk();
+    QString textOfKeeping() const; // on a button
     void keepCopy();
 
     HYDocument& document_; // has this one

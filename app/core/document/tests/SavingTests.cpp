@@ -486,6 +486,32 @@ TEST_F(Saving, AShowWhoseFilmDoesNotFitIsNotSaved) {
     EXPECT_EQ(readFile(path + "/Files/" + file->filenameInBundle()).valueOr({}), "the film");
 }
 
+TEST_F(Saving, WhoCantWaitForAFilmClosesTheShowAndKeepsACopy) {
+    storeNewsShow();
+    auto show = open(path);
+    const QString film = folder.filePath("film.png");
+    ASSERT_TRUE(writeFileAtomically(film, "the film"));
+    isFlushing = mayFlush = false;
+    const auto file = show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(film),
+                                                                        HYFileReferenceModeCopiedIntoDocument);
+    show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, file));
+    EXPECT_TRUE(spinUntil([] { return isFlushing.load(); }));
+    show->saveDocument();
+    QWidget window;
+    show->setWidget(&window);
+    window.show();
+    answers = {"Cancel", "Close and Keep a Copy"};
+    EXPECT_FALSE(closes(show));
+    EXPECT_TRUE(closes(show));
+    mayFlush = true;
+    EXPECT_EQ(asked, QStringList(2, "Saving \"News\"…"));
+    show = nullptr;
+    endTurn();
+    const auto left = RecoveryCopy::left();
+    EXPECT_EQ(left.size(), 1);
+    for (const RecoveryCopy& copy : left) copy.remove();
+}
+
 TEST_F(Saving, ARevertedShowWaitsForItsFilmsToo) {
     storeNewsShow();
     const auto show = open(path);
