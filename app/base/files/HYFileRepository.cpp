@@ -76,7 +76,7 @@ void HYFileRepository::close(bool keepsCopies) {
         if (!neededByOthers_.contains(reference->identifier()) && !reference->ownCopy().isEmpty())
             removeInBackground(reference->ownCopy().toLocalFile());
     static auto& forTheClipboard = *new std::list<WorkingFolderClaim>;
-    if (clipboardHasFiles_) forTheClipboard.splice(forTheClipboard.end(), claims_);
+    if (!onClipboard_.isEmpty()) forTheClipboard.splice(forTheClipboard.end(), claims_);
     for (const WorkingFolderClaim& claim : claims_) removeInBackground(claim.folder());
 }
 
@@ -87,7 +87,8 @@ void HYFileRepository::othersMayNeed(const QString& identifier) {
 
 void HYFileRepository::clipboardMayNeed(const QString& identifier) {
     othersMayNeed(identifier);
-    clipboardHasFiles_ = true;
+    std::lock_guard lock(fileReferencesLock_);
+    onClipboard_.insert(identifier);
 }
 
 void HYFileRepository::finishRemoving() {
@@ -287,14 +288,22 @@ HYFileRepository::StoredFiles HYFileRepository::storedFiles(const QSet<QString>&
     return stored;
 }
 
-void HYFileRepository::documentWillName(const QList<PackageMedium>& media, const QSet<QString>& awaited) {
-    QSet<QString> named;
-    for (const PackageMedium& medium : media) named.insert(medium.identifier);
+void HYFileRepository::documentWillName(QList<PackageMedium>& media, const QSet<QString>& awaited) {
+    QSet<QString> wanted;
+    for (const PackageMedium& medium : std::as_const(media)) wanted.insert(medium.identifier);
+    {
+        std::lock_guard lock(fileReferencesLock_);
+        neededByOthers_ += wanted;
+        wanted += onClipboard_ + awaited;
+    }
     for (const auto& reference : allReferences())
-        if (const QString one = reference->identifier(); !named.contains(one) && !awaited.contains(one))
-            reference->endCopying();
-    std::lock_guard lock(fileReferencesLock_);
-    neededByOthers_ += named;
+        if (!wanted.contains(reference->identifier())) reference->endCopying();
+    for (PackageMedium& medium : media) {
+        if (!medium.path.isEmpty() || medium.isOnItsWay || medium.original.isEmpty()) continue;
+        const auto reference = fileReferenceForIdentifier(medium.identifier);
+        medium.isOnItsWay = reference->checkFileStatus() != HYFileStatusMissing;
+        if (medium.isOnItsWay) reference->takeCopyOf(reference->fileURL());
+    }
 }
 
 bool HYFileRepository::isTakingCopies() const {

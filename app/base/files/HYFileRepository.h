@@ -52,8 +52,8 @@ public:
     // changes that are not saved, on whatever computer.
     void close(bool keepsCopies);
     // A document names these files from now on. The show uses no others, so their copying ends, but for those that are
-    // `awaited` elsewhere.
-    void documentWillName(const QList<PackageMedium>& media, const QSet<QString>& awaited);
+    // `awaited` elsewhere or on the clipboard. It begins again for those that the show uses once more, after an undo.
+    void documentWillName(QList<PackageMedium>& media, const QSet<QString>& awaited);
     // The clipboard names it, and may do so for as long as the program runs.
     void clipboardMayNeed(const QString& identifier);
     // For a program that ends: waits a moment until what closed shows had is gone.
@@ -92,9 +92,9 @@ private:
     // Held briefly, so that a lookup never waits for a disk.
     mutable std::mutex fileReferencesLock_;
     QHash<QString, Ref<HYFileReference>> fileReferences_;
-    QSet<QString> neededByOthers_;
+    QSet<QString> neededByOthers_, onClipboard_;
     QHash<QByteArray, Queue> queues_; // that copy
-    std::atomic<bool> isClosed_ = false, clipboardHasFiles_ = false;
+    std::atomic<bool> isClosed_ = false;
     QVariantMap leftCopies_;  // those of a recovery copy
     QStringList savedCopies_; // in the working folder, which the package has, too
     QString tempFolder_;

@@ -363,6 +363,8 @@ TEST_F(Saving, AFilmThatWasAddedByMistakeHoldsUpNoSave) {
 
     ASSERT_TRUE(QFile::resize(card.nearPath("mistaken.png"), 8)); // it was no mistake
     show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, mistaken));
+    show->saveDocument();
+    EXPECT_TRUE(mistaken->copyUnderWay()) << "so the document needs not wait for it";
     EXPECT_TRUE(storeShow(show, url, HYDocument::Save));
     EXPECT_EQ(readFile(path + "/Files/" + mistaken->filenameInBundle()).valueOr({}), "the film");
 }
