@@ -38,14 +38,25 @@ QString noteOfCopying(const QString& name) {
     return applicationSupportFolder() + "/Files on Their Way/" + name;
 }
 
-void noteCopying(const QString& name, const QString& path) {
-    const QString note = noteOfCopying(name);
-    if (makePrivateFolder(QFileInfo(note).path())) (void)writeFileAtomically(note, QFile::encodeName(path));
-}
-
 const Queue& queueForNotes() {
     static const auto& queue = *new Queue(QStringLiteral("Notes of copying"), Queue::Serial, Queue::Quality::Utility);
     return queue;
+}
+
+// How many copies of that file are under way: one that begins anew has not ended yet elsewhere. That queue's alone.
+int& copiesUnderWay(const QString& name) {
+    static auto& counts = *new QHash<QString, int>;
+    return counts[name];
+}
+
+void noteCopying(const QString& name, const QString& path) {
+    const QString note = noteOfCopying(name);
+    ++copiesUnderWay(name);
+    if (makePrivateFolder(QFileInfo(note).path())) (void)writeFileAtomically(note, QFile::encodeName(path));
+}
+
+void noteEndOfCopying(const QString& name, bool goesOnLater) {
+    if (--copiesUnderWay(name) == 0 && !goesOnLater) (void)removeItem(noteOfCopying(name));
 }
 
 bool wasBeingCopied(const HYFileReference& reference) {
@@ -83,6 +94,11 @@ void HYFileRepository::close(bool keepsCopies) {
 void HYFileRepository::othersMayNeed(const QString& identifier) {
     std::lock_guard lock(fileReferencesLock_);
     neededByOthers_.insert(identifier);
+}
+
+bool HYFileRepository::mayOthersNeed(const QString& name) const {
+    std::lock_guard lock(fileReferencesLock_);
+    return neededByOthers_.contains(QFileInfo(name).baseName());
 }
 
 void HYFileRepository::clipboardMayNeed(const QString& identifier) {
@@ -193,11 +209,9 @@ void HYFileRepository::takeCopy(const QString& path, const QString& name, qint64
         // What an untitled show has goes into its package as soon as there is one.
         const auto copy =
             self->putCopy(path, package.isEmpty() ? self->documentURL().toLocalFile() : package, name, progress);
-        std::unique_lock lock(self->fileReferencesLock_);
-        const bool goesOnLater = !copy && self->neededByOthers_.contains(QFileInfo(name).baseName());
-        lock.unlock();
+        const bool goesOnLater = !copy && self->mayOthersNeed(name);
         queueForNotes().async([=] {
-            if (!goesOnLater) (void)removeItem(noteOfCopying(name));
+            noteEndOfCopying(name, goesOnLater);
             Queue::main().async([done, copy] { done(copy); });
         });
     });
@@ -216,6 +230,10 @@ Result<QString> HYFileRepository::putCopy(const QString& path, const QString& pa
     if (QFileInfo(package).isDir()) {
         const QString inPackage = pathInPackage(package, name);
         const auto copied = copyMedium(path, inPackage, report);
+        if (copied && progress.expired() && !mayOthersNeed(name)) { // a flush can't be interrupted
+            (void)removeItem(inPackage);
+            return posixError(ECANCELED, path);
+        }
         const auto failedWith = [&](int number) { return copied.error().is(PosixErrorDomain, number); };
         if (copied || (failedWith(EEXIST) && isCopyOf(inPackage, path))) return inPackage;
         if (std::ranges::none_of(std::array{EEXIST, EACCES, EPERM, EROFS}, failedWith) && QFileInfo(package).isDir())

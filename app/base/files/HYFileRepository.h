@@ -79,6 +79,7 @@ private:
     Queue queueForCopying(const QString& path, const QString& package, qint64 bytes);
     void moveTo(const QUrl& url, const QSet<QString>& awaited);
     void othersMayNeed(const QString& identifier);
+    bool mayOthersNeed(const QString& name) const;
     Result<QString> workingFolder();
     // Null when no copy is to be looked for.
     Ref<HYFileReference> addStoredReference(const QVariantMap& stored, bool wasChosenHere);

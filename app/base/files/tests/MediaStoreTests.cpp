@@ -237,6 +237,23 @@ TEST_F(MediaStore, AFilmThatWasOnItsWayGetsItsCopyWhenTheShowIsOpenedAgain) {
     EXPECT_TRUE(spinUntil([&] { return notes.isEmpty(); }));
 }
 
+TEST_F(MediaStore, ACopyThatBeginsAnewKeepsItsNoteWhenTheFormerEnds) {
+    const SilentVolume former, card;
+    if (!card.isMounted()) GTEST_SKIP() << "no such volumes here";
+    for (const SilentVolume* each : {&former, &card}) {
+        ASSERT_TRUE(writeFileAtomically(each->nearPath("a.mov"), "the film"));
+        each->stop();
+    }
+    const auto file = store->addFileReferenceWithFileURL(QUrl::fromLocalFile(former.path("a.mov")), Copied);
+    file->takeCopyOf(QUrl::fromLocalFile(card.path("a.mov")));
+    const QDir notes(applicationSupportFolder() + "/Files on Their Way");
+    EXPECT_TRUE(spinUntil([&] { return !notes.isEmpty(); }));
+    former.goOn();
+    EXPECT_FALSE(spinUntil([&] { return notes.isEmpty(); }, 1000));
+    card.goOn();
+    EXPECT_TRUE(spinUntil([&] { return notes.isEmpty(); }, 30000));
+}
+
 TEST_F(MediaStore, ASilentShareHoldsUpOnlyCopiesIntoItsOwnShows) {
     const SilentVolume share;
     if (!share.isMounted()) GTEST_SKIP() << "no such volumes here";

@@ -514,6 +514,22 @@ TEST_F(Saving, WhoCantWaitForAFilmClosesTheShowAndKeepsACopy) {
     for (const RecoveryCopy& copy : left) copy.remove();
 }
 
+TEST_F(Saving, AFilmThatWasRemovedWhileItsDiskWroteItDoesNotStay) {
+    storeNewsShow();
+    const auto show = open(path);
+    const QString film = folder.filePath("film.png");
+    ASSERT_TRUE(writeFileAtomically(film, "the film"));
+    isFlushing = mayFlush = false;
+    (void)show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(film),
+                                                            HYFileReferenceModeCopiedIntoDocument);
+    EXPECT_TRUE(spinUntil([] { return isFlushing.load(); }));
+    const auto files = [&] { return QDir(path + "/Files").entryList(QDir::Files | QDir::Hidden).size(); };
+    EXPECT_TRUE(storeShow(show, url, HYDocument::Save));
+    EXPECT_EQ(files(), 3);
+    mayFlush = true;
+    EXPECT_TRUE(spinUntil([&] { return files() == 2; }));
+}
+
 TEST_F(Saving, ARevertedShowWaitsForItsFilmsToo) {
     storeNewsShow();
     const auto show = open(path);
