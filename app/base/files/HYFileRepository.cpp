@@ -26,12 +26,6 @@ bool liesIn(const QString& path, const QString& folder) {
     return !folder.isEmpty() && path.startsWith(folder + '/');
 }
 
-// Copies keep the time of their file.
-bool isCopyOf(const QString& copy, const QString& original) {
-    const QFileInfo one(copy), other(original);
-    return one.size() == other.size() && one.lastModified() == other.lastModified();
-}
-
 // A file that is being copied into a show is noted among the user's data until the copy is there. So it gets one after
 // a crash, too: what a stored show alone names could be any file of the user.
 QString noteOfCopying(const QString& name) {

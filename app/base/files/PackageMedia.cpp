@@ -39,6 +39,21 @@ QString copyInPackage(const QString& package, const QString& name) {
     return presenceOfCopy(path, longPatience) == FilePresence::There ? path : QString();
 }
 
+bool isCopyOf(const QString& copy, const QString& original) {
+    const QFileInfo one(copy), other(original);
+    return one.size() == other.size() && one.lastModified() == other.lastModified();
+}
+
+static bool isThere(const QString& path) {
+    return presenceOfFile(path, longPatience) == FilePresence::There;
+}
+
+QString copyInPackage(const QString& package, const PackageMedium& medium) {
+    const QString copy = copyInPackage(package, medium.name);
+    const bool mayBeOlder = !copy.isEmpty() && medium.path.isEmpty() && isThere(medium.original);
+    return mayBeOlder && !isCopyOf(copy, medium.original) ? QString() : copy;
+}
+
 // As the package's folder has it, whatever was allowed for the original.
 static void giveUsualMode(const QString& path) {
     struct stat folder, file;
@@ -88,10 +103,7 @@ Result<QStringList> placeMedia(const QList<PackageMedium>& media, const QString&
             giveUsualMode(medium.path);
             continue;
         }
-        const auto isThere = [](const QString& path) {
-            return presenceOfFile(path, longPatience) == FilePresence::There;
-        };
-        const QString kept = copyInPackage(formerPackage, medium.name);
+        const QString kept = copyInPackage(formerPackage, medium);
         // Asked first: the working copy may lie on a volume that does not answer.
         const bool usesKept = isInPackage && !kept.isEmpty();
         const QString copy =

@@ -42,6 +42,10 @@ QString mediaFolderInPackage(const QString& package);
 QString pathInPackage(const QString& package, const QString& name);
 // Empty unless the package itself holds the file.
 QString copyInPackage(const QString& package, const QString& name);
+// Empty also when that is an older one than the original of a medium that has no copy yet.
+QString copyInPackage(const QString& package, const PackageMedium& medium);
+// Whether they are the same, by size and time.
+bool isCopyOf(const QString& copy, const QString& original);
 // Whether a show's own copy can be read. A link never counts: it could make the next save take in any file of the user.
 FilePresence presenceOfCopy(const QString& path, Seconds patience, const std::function<void(FilePresence)>& late = {});
 

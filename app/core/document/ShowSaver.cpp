@@ -98,9 +98,8 @@ void ShowSaver::write(const SaveRef& save) {
     queueFor(*save).async([=, this, progress = progress_] {
         const auto stored = save->package.store(save->contents, *progress);
         if (stored) // what was not found is looked for in its old place again by the next save
-            save->contents.media.removeIf([&](const PackageMedium& medium) {
-                return copyInPackage(save->package.path(), medium.name).isEmpty();
-            });
+            save->contents.media.removeIf(
+                [&](const PackageMedium& medium) { return copyInPackage(save->package.path(), medium).isEmpty(); });
         const auto opened = stored && isShowsOwn && !isOpen ? std::make_shared<OpenPackage>(save->package) : nullptr;
         Queue::main().async([=, this] {
             if (saves_.empty() || saves_.front() != save) { // it was given up

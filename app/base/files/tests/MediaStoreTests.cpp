@@ -185,6 +185,23 @@ TEST_F(MediaStore, TheOriginalStandsInForALostCopyAndWhenBothAreGoneThatIsReport
     EXPECT_EQ(lost, QStringList("a.mov"));
 }
 
+// As after a disk was full when the file was to be copied again.
+TEST_F(MediaStore, AnOlderCopyDoesNotStandInForAFileThatIsThere) {
+    const auto file = add(write("a.mov"));
+    save(file, url("A.hyshow"));
+    write("a.mov", "edited since");
+    auto media = store->storedFiles({file->identifier()}, url("A.hyshow")).copies;
+    media.first().path.clear();
+    const auto placed = [&](const QString& name) {
+        MediaProgress progress;
+        EXPECT_TRUE(placeMedia(media, folder.filePath(name), folder.filePath("A.hyshow"), true, progress));
+        return readFile(pathIn(url(name), file)).valueOr("nothing");
+    };
+    EXPECT_EQ(placed("B.hyshow"), "edited since");
+    ASSERT_TRUE(removeItem(folder.filePath("a.mov")));
+    EXPECT_EQ(placed("C.hyshow"), "nothing") << "the older one stays";
+}
+
 TEST_F(MediaStore, AMissingCopyStaysTheShowsOwnAndIsFoundWhenItIsBack) {
     const auto list = save(add(write("a.mov")), url("A.hyshow"));
     ASSERT_TRUE(removeItem(folder.filePath("a.mov")));
