@@ -70,6 +70,16 @@ QString difference(const QVariant& a, const QVariant& b, const QString& place = 
     return place + ": " + QDebug::toString(a).left(200) + " became " + QDebug::toString(b).left(200);
 }
 
+// A film whose copy the disk is just writing out, until it may.
+Ref<HYFileReference> beginToCopy(const Ref<HYDocument>& show, const QString& film) {
+    EXPECT_TRUE(writeFileAtomically(film, "the film"));
+    isFlushing = mayFlush = false;
+    const auto file = show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(film),
+                                                                        HYFileReferenceModeCopiedIntoDocument);
+    EXPECT_TRUE(spinUntil([] { return isFlushing.load(); }));
+    return file;
+}
+
 TEST_F(Saving, APackageHasItsFixedFiles) {
     const auto show = newsShow();
     ASSERT_TRUE(shows(*show, Qt::blue));
@@ -445,13 +455,10 @@ TEST_F(Saving, AFilmComesIntoEachShowThatWasSavedWithIt) {
 TEST_F(Saving, AShowThatWasMovedAwayDoesNotComeBackWithNothingButItsFilm) {
     storeNewsShow();
     const auto show = open(path);
-    const QString film = folder.filePath("film.png"), trash = folder.filePath("Trash/files");
-    ASSERT_TRUE(writeFileAtomically(film, "the film") && QDir().mkpath(trash));
-    isFlushing = mayFlush = false;
-    const auto file = show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(film),
-                                                                        HYFileReferenceModeCopiedIntoDocument);
+    const QString trash = folder.filePath("Trash/files");
+    ASSERT_TRUE(QDir().mkpath(trash));
+    const auto file = beginToCopy(show, folder.filePath("film.png"));
     show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, file));
-    EXPECT_TRUE(spinUntil([] { return isFlushing.load(); }));
     show->saveDocument();
     EXPECT_TRUE(spinUntil([&] { return stored(path)["fileReferences"].toList().size() == 3; }, 30000));
     ASSERT_TRUE(moveItem(path, trash + "/News.hyshow"));
@@ -491,13 +498,8 @@ TEST_F(Saving, AShowWhoseFilmDoesNotFitIsNotSaved) {
 TEST_F(Saving, WhoCantWaitForAFilmClosesTheShowAndKeepsACopy) {
     storeNewsShow();
     auto show = open(path);
-    const QString film = folder.filePath("film.png");
-    ASSERT_TRUE(writeFileAtomically(film, "the film"));
-    isFlushing = mayFlush = false;
-    const auto file = show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(film),
-                                                                        HYFileReferenceModeCopiedIntoDocument);
+    const auto file = beginToCopy(show, folder.filePath("film.png"));
     show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, file));
-    EXPECT_TRUE(spinUntil([] { return isFlushing.load(); }));
     show->saveDocument();
     QWidget window;
     show->setWidget(&window);
@@ -517,12 +519,7 @@ TEST_F(Saving, WhoCantWaitForAFilmClosesTheShowAndKeepsACopy) {
 TEST_F(Saving, AFilmThatWasRemovedWhileItsDiskWroteItDoesNotStay) {
     storeNewsShow();
     const auto show = open(path);
-    const QString film = folder.filePath("film.png");
-    ASSERT_TRUE(writeFileAtomically(film, "the film"));
-    isFlushing = mayFlush = false;
-    (void)show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(film),
-                                                            HYFileReferenceModeCopiedIntoDocument);
-    EXPECT_TRUE(spinUntil([] { return isFlushing.load(); }));
+    (void)beginToCopy(show, folder.filePath("film.png"));
     const auto files = [&] { return QDir(path + "/Files").entryList(QDir::Files | QDir::Hidden).size(); };
     EXPECT_TRUE(storeShow(show, url, HYDocument::Save));
     EXPECT_EQ(files(), 3);
@@ -533,13 +530,8 @@ TEST_F(Saving, AFilmThatWasRemovedWhileItsDiskWroteItDoesNotStay) {
 TEST_F(Saving, ARevertedShowWaitsForItsFilmsToo) {
     storeNewsShow();
     const auto show = open(path);
-    const QString film = folder.filePath("film.png");
-    ASSERT_TRUE(writeFileAtomically(film, "the film"));
-    isFlushing = mayFlush = false;
-    const auto file = show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(film),
-                                                                        HYFileReferenceModeCopiedIntoDocument);
+    const auto file = beginToCopy(show, folder.filePath("film.png"));
     show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, file));
-    EXPECT_TRUE(spinUntil([] { return isFlushing.load(); }));
     show->saveDocument();
     EXPECT_TRUE(spinUntil([&] { return stored(path)["fileReferences"].toList().size() == 3; }, 30000));
     const auto again = await([&](auto done) { controller.revertDocument(show, done); });
