@@ -271,7 +271,7 @@ void HYVideoLayer::request(const Setting& setting, bool endsAtOnce) {
     std::unique_lock lock(requestMutex_);
     const bool waits = request_.has_value();
     lock.unlock();
-    if (waits != isWaiting()) isWaiting = waits;
+    if (waits || isWaiting()) isWaiting = waits; // tells also that another variant is awaited now
 }
 
 void HYVideoLayer::takeRequest(Notices& notices) {

@@ -22,11 +22,11 @@ namespace {
 
 using Variant = Ref<HYVideoLayerSetting>;
 
-// What was asked for and waits for the first picture of a source is on its way.
-QString stateOfVariant(const HYVideoLayer& layer, const Variant& variant) {
-    if (variant && variant == layer.liveSetting()) return liveStateText(layer.liveState());
-    const bool comes = variant && layer.isWaiting() && variant == layer.requestedSetting();
-    return liveStateText(comes ? HYLiveState::LiveStartup : HYLiveState::Off);
+// A change that waits for the first picture of a source is on its way: what comes as well as what goes.
+QString liveStateOf(const HYVideoLayer& layer, bool isOnAir, bool isWanted) {
+    const HYLiveState coming = isWanted ? HYLiveState::LiveStartup : HYLiveState::LiveShutdown;
+    if (isOnAir != isWanted && layer.isWaiting()) return liveStateText(coming);
+    return liveStateText(isOnAir ? layer.liveState() : HYLiveState::Off);
 }
 
 // ---- Variants
@@ -37,7 +37,7 @@ QVariantMap variantAttributes(const ApiObject& object) {
     const bool isLive = layer->liveSetting() == variant;
     QVariantMap attributes = apiAttributesOfRenderer(*variant, *object.document());
     attributes["name"] = variant->name();
-    attributes["live-state"] = stateOfVariant(*layer, variant);
+    attributes["live-state"] = liveStateOf(*layer, isLive, layer->requestedSetting() == variant);
     // The program draws the layer in its place; the variant itself may not have been drawn for long.
     if (isLive && layer->renderedOnce()) attributes["output-values"] = apiRepresentationOfOutputValues(*layer);
     return attributes;
@@ -108,7 +108,7 @@ const bool addedVariants = addApiType({
     .observe =
         [](const ApiObject& object, const Block& changed) {
             const Variant variant = object.as<HYVideoLayerSetting>();
-            const QStringList own{"name", "layer.liveSetting", "layer.liveState"};
+            const QStringList own{"name", "layer.liveSetting", "layer.liveState", "layer.isWaiting"};
             return observeKeyPaths(*variant, own + inputValueKeyPaths(*variant), changed);
         },
 });
@@ -121,8 +121,7 @@ QVariantMap layerAttributes(const ApiObject& object) {
     return {{"name", layer->name()},
             {"troubles", troubles ? apiTroubles(troubles->ofLayers().value(layer->identifier())) : QVariantList()},
             {"layerType", layer->layerTemplate()->compositionIdentifier()},
-            {"live-state",
-             stateOfVariant(*layer, layer->liveSetting() ? layer->liveSetting() : layer->requestedSetting())}};
+            {"live-state", liveStateOf(*layer, layer->liveSetting() != nullptr, layer->requestedSetting() != nullptr)}};
 }
 
 QVariantMap layerRelationships(const ApiObject& object) {
@@ -195,7 +194,8 @@ const bool addedLayers = addApiType({
         },
     .observe =
         [](const ApiObject& layer, const Block& changed) {
-            auto tokens = observeKeyPaths(*layer.object, {"name", "liveState", "liveSetting", "editSetting"}, changed);
+            auto tokens = observeKeyPaths(*layer.object,
+                                          {"name", "liveState", "liveSetting", "isWaiting", "editSetting"}, changed);
             if (const auto troubles = layer.document()->attachment<ShowTroubles>())
                 std::ranges::move(observeKeyPaths(*troubles, {"ofLayers"}, changed), std::back_inserter(tokens));
             return tokens;

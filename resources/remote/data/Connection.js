@@ -48,6 +48,7 @@ export class Connection {
 
     async act(path) {
         if (!this.isOpen) return;
+        this.mirror.expect(path);
         try {
             await request('POST', `${path}?asked=${this.#serverTime()}`);
         } catch (error) {

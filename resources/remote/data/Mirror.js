@@ -15,12 +15,17 @@ const CHILDREN = {
 export const pathOf = resource => resource.links.self;
 export const showPath = id => `${API}/documents/${encodeURIComponent(id)}`;
 
+// All that a request there may change: a whole layer, say, or with a layer set or the show itself, anything.
+const reachOf = path => path.match(/^.+\/documents\/[^/]+\/(?!layer-sets\/)[^/]+\/[^/]+/)?.[0] ?? API;
+
 // What the server has, by path: the resources of the open shows, and the records of their surfaces.
 export class Mirror {
     resources = new Map();
     records = new Map();
     #showPaths = new Set(); // in the server's order
-    #seen = new Map(); // of what was switched or pressed, by path: when, and whether it ran before
+    #asked = new Map(); // when the user last asked for something, by its reach
+    #news = new Map(); // what somebody else has switched, by path: when, and whether it ran before
+    #pressed = {}; // the last switch: its path, and when
 
     get shows() {
         return [...this.#showPaths].map(path => this.resources.get(path)).filter(Boolean);
@@ -37,14 +42,20 @@ export class Mirror {
     }
 
     // Somebody presses the switch of what lies there: whether it ran when they made up their mind. Nobody reacts at once
-    // to a change that came from elsewhere, but whoever presses again has looked. Null for the second half of a double
-    // click.
+    // to a change that came from elsewhere, but whoever has asked for something since has looked. Null for the second half
+    // of a double click.
     press(path) {
-        const now = performance.now(), seen = {pressedAt: -Infinity, changedAt: -Infinity, ...this.#seen.get(path)};
-        this.#seen.set(path, {pressedAt: now});
-        if (now - seen.pressedAt < DOUBLE_CLICK) return null;
-        const resource = this.resources.get(path);
-        return now - seen.changedAt < REACTION_TIME ? seen.ranBefore : Boolean(resource) && isRunning(resource);
+        const now = performance.now(), last = this.#pressed;
+        this.#pressed = {path, at: now};
+        if (last.path === path && now - last.at < DOUBLE_CLICK) return null;
+        const resource = this.resources.get(path), news = this.#news.get(path);
+        const isUnseen = now - news?.at < REACTION_TIME && news.at > this.#askedAt(path);
+        return isUnseen ? news.ranBefore : Boolean(resource) && isRunning(resource);
+    }
+
+    // The user asks for something there, and expects what follows from it.
+    expect(path) {
+        this.#asked.set(reachOf(path), performance.now());
     }
 
     async readAll() {
@@ -76,16 +87,19 @@ export class Mirror {
         this.resources.set(path, resource); // last, so that nothing is shown by halves
     }
 
+    #askedAt(path) {
+        return Math.max(...[reachOf(path), API].map(reach => this.#asked.get(reach) ?? -Infinity));
+    }
+
     #noteSwitch(path, resource) {
         const known = this.resources.get(path), now = performance.now();
-        if (!known || isRunning(known) === isRunning(resource)) return;
-        const {pressedAt = -Infinity, changedAt = -Infinity} = this.#seen.get(path) ?? {};
-        const isExpected = now - pressedAt < PATIENCE, isNews = now - changedAt >= REACTION_TIME;
-        if (!isExpected && isNews) this.#seen.set(path, {pressedAt, changedAt: now, ranBefore: isRunning(known)});
+        if (!known || isRunning(known) === isRunning(resource) || now - this.#askedAt(path) < PATIENCE) return;
+        const isStepOfLast = now - this.#news.get(path)?.at < REACTION_TIME;
+        if (!isStepOfLast) this.#news.set(path, {at: now, ranBefore: isRunning(known)});
     }
 
     #remove(path) {
-        for (const known of [this.resources, this.records, this.#showPaths])
+        for (const known of [this.resources, this.records, this.#showPaths, this.#asked, this.#news])
             for (const key of known.keys()) if (key === path || key.startsWith(`${path}/`)) known.delete(key);
     }
 }

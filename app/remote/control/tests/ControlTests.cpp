@@ -1,6 +1,12 @@
 #include "ControlTest.h"
+#include "app/core/layers/HYVideoLayer.h"
+#include "app/core/layers/HYVideoLayerSetting.h"
+#include "app/core/layers/LayerStack.h"
+#include "app/core/sources/HYSource.h"
+#include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/remote/control/panels/HYXkeysDevice.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/web/WebEngine.h"
 
 #include <gmock/gmock.h>
 
@@ -24,6 +30,51 @@ struct Panels : ControlTest {
 };
 
 struct Surfaces : ControlTest {};
+
+// Its first picture never comes.
+struct LateCamera : HYSource {
+    using HYSource::HYSource;
+    HYSourceCategory category() const override { return HYSourceCategory::Video; }
+    HYVideoSourceType type() const override { return HYVideoSourceType::Live; }
+};
+
+// What the web remote asks for when switches are pressed, by a clock that stands still in between.
+const QString Presses = QStringLiteral(R"(
+(async () => {
+    let now = 10000, sent;
+    performance.now = () => now;
+    window.fetch = async url => (sent = url.match(/set(Live|Off)/)?.[0], {ok: true, text: async () => ''});
+    const {Connection} = await import(`${location.origin}/data/Connection.js`);
+    const show = '/api/v1/documents/1', first = `${show}/layers/a/variants/1`, second = `${show}/layers/a/variants/2`;
+    const other = `${show}/layers/b`, cases = {
+        'a wrong variant is corrected at once':
+            [[0, 'press', second, 'setLive'], [20, 'off', first], [20, 'live', second], [500, 'press', first, 'setLive']],
+        'a layer set has just switched it':
+            [[0, 'act', `${show}/layer-sets/s/recall`], [20, 'off', other], [300, 'press', other, 'setLive']],
+        'somebody else was quicker, and whoever presses again has looked':
+            [[0, 'off', first], [0, 'live', second], [300, 'press', second, 'setLive'], [600, 'press', first, 'setLive']],
+        'somebody else switched it while another layer was pressed':
+            [[0, 'press', second, 'setLive'], [100, 'off', other], [400, 'press', other, 'setOff']],
+        'a double click': [[0, 'press', second, 'setLive'], [200, 'press', second, undefined]],
+    };
+    const faults = [];
+    for (const [title, steps] of Object.entries(cases)) {
+        const connection = new Connection(() => {}), begin = now += 10000;
+        const show = (path, state) => connection.mirror.apply(
+            {event: 'changed', data: {type: 'variants', links: {self: path}, attributes: {'live-state': state}}});
+        connection.state = 'open';
+        for (const path of [first, second, other]) await show(path, path === second ? 'off' : 'live');
+        for (const [time, step, path, wanted] of steps) {
+            now = begin + time;
+            sent = undefined;
+            if (step === 'act') await connection.act(path);
+            else if (step !== 'press') await show(path, step);
+            else if (await connection.toggle(path), sent !== wanted) faults.push(`${title}: ${sent} after ${time} ms`);
+        }
+    }
+    return faults.join(', ');
+})().catch(String).then(faults => window.test.postMessage(faults));
+)");
 
 } // namespace
 
@@ -205,4 +256,43 @@ TEST_F(Surfaces, APanelSwitchesALayerThroughTheRealPage) {
     }
     panel.press({18});
     EXPECT_TRUE(panel.comesToShow({}));
+}
+
+TEST_F(Surfaces, APressIsAboutWhatWasSeen) {
+    const auto page = WebEngine::shared()->makePage({.isPrivate = true, .messageHandler = "test"});
+    std::optional<QString> faults;
+    page->onFinish = [&] { page->evaluate(Presses); };
+    page->onMessage = [&](const QVariant& body) { faults = body.toString(); };
+    page->load(QUrl(httpUrlForEndpoint("/data/Connection.js")));
+    ASSERT_TRUE(eventually([&] { return faults.has_value(); }));
+    EXPECT_EQ(faults->toStdString(), "");
+}
+
+TEST_F(Surfaces, AWrongVariantIsCorrectedAtOnce) {
+    const QString target = postLayer("singlevideo").mid(D.size() + 1) + "/variants/";
+    const auto layer = show->layers->layers().first();
+    const auto right = layer->editSetting(), wrong = layer->addSetting();
+    const auto desk = storeSurface("desk", {{"buttons", QVariantList{button(0, 0, 1, target + right->identifier()),
+                                                                     button(1, 0, 1, target + wrong->identifier())}}});
+    const VirtualPanel panel("real", 1029);
+    setupOf(*show, "real")->remoteSurface = desk;
+    ASSERT_TRUE(eventually([&] { return desk->buttons().size() == 2; }));
+    const auto press = [&](int column) {
+        panel.press({8 * column});
+        return eventually([&] {
+            const auto isOn = [&](int place) {
+                const HYLiveState state = desk->buttons()[place].liveState;
+                return state == LiveStartup || state == Live;
+            };
+            return isOn(column) && !isOn(1 - column);
+        });
+    };
+    EXPECT_TRUE(press(0));
+    EXPECT_TRUE(press(1) && press(0));
+
+    const Ref<HYSource> late = make<LateCamera>(show);
+    show->sourceRepository->insertSource(late);
+    wrong->setSource(late, "hyIn_VideoSourceAImage");
+    EXPECT_TRUE(press(1) && press(0)) << "while its first picture is awaited";
+    EXPECT_TRUE(layer->requestedSetting() == right);
 }
