@@ -1,6 +1,8 @@
 // The layers that come with the application, driven as in a show.
 #include "Stage.h"
 #include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/sources/base/SourceInputs.h"
+#include "app/core/sources/kinds/HYNoneVideoSource.h"
 #include "app/core/sources/templates/HYAnimationTemplateRepository.h"
 #include "platform/composition/PlugInHost.h"
 #include "platform/data/Bundle.h"
@@ -280,6 +282,8 @@ TEST_F(ShippedLayers, TheSwitcherRunsAShow) {
     const auto red = camera(Qt::red), green = camera(Qt::green), blue = camera(Qt::blue);
     variant->setSource(red, videoA);
     variant->setSource(green, "hyIn_VideoSourceCImage");
+    variant->setSource(HYNoneVideoSource::sharedNoneSource(), "hyIn_VideoSourceDImage");
+    restoreSource(*variant, "hyIn_VideoSourceEImage", "of another show", [](auto&) { return nullptr; });
     variant->setSource(blue, "hyIn_VideoSourceFImage");
     take(layer, variant);
     const auto expectOnAir = [&](const Ref<HYSource>& wanted, Qt::GlobalColor color) {
@@ -294,8 +298,10 @@ TEST_F(ShippedLayers, TheSwitcherRunsAShow) {
     }));
     variant->scheduleSignalForInputKey("hyGroup_Switch__Next_TypeSignal");
     expectOnAir(green, Qt::green);
-    variant->scheduleSignalForInputKey("hyGroup_Switch__F_TypeSignal");
+    variant->scheduleSignalForInputKey("hyGroup_Switch__Next_TypeSignal");
     expectOnAir(blue, Qt::blue);
+    variant->scheduleSignalForInputKey("hyGroup_Switch__C_TypeSignal");
+    expectOnAir(green, Qt::green);
     program->storeEvent("com.nemba.velacast.multiview.didselectsource", {{"sourceIdentifier", red->identifier()}});
     expectOnAir(red, Qt::red);
 

@@ -12,6 +12,7 @@ public:
     explicit MissingSource(const QString& identifier) : identifier_(identifier) {}
     QString identifier() const override { return identifier_; }
     QString name() const override { return {}; } // so what was named after the source stays so
+    QVariantMap data() const override { return placeholderData; }
     void activateForRenderingTarget(HYRenderingTarget) override {}
     void deactivateForRenderingTarget(HYRenderingTarget) override {}
 

@@ -19,4 +19,7 @@ void restoreSources(HYProtocolRenderer& renderer, const QVariantMap& stored,
                     const HYProtocolRenderer::SourceLookup& find);
 void addSourceInputsToSavingDependencies(const HYProtocolRenderer& renderer, QVariantMap& dependencies);
 
+// The data of what only stands for a source, as compositions are told: a switcher passes over such an input.
+inline const QVariantMap placeholderData{{QStringLiteral("isPlaceholder"), true}};
+
 } // namespace vela

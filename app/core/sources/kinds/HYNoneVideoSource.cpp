@@ -1,6 +1,7 @@
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
 
 #include "app/core/sources/SourceKind.h"
+#include "app/core/sources/base/SourceInputs.h"
 
 namespace vela {
 
@@ -19,6 +20,10 @@ const Ref<HYNoneVideoSource>& HYNoneVideoSource::sharedNoneSource() {
 void HYNoneVideoSource::setup() {
     HYSource::setup();
     setName(QStringLiteral("None"));
+}
+
+QVariantMap HYNoneVideoSource::data() const {
+    return placeholderData;
 }
 
 bool HYNoneVideoSource::isEquivalentToDictionaryRepresentation(const QVariantMap& dictionary) const {

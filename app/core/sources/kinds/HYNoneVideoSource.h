@@ -15,6 +15,7 @@ public:
     bool hasAudio() const override { return true; } // so that inputs for sound take it too
     QSize expectedVideoFrameSize() const override { return {0, 0}; }
     MediaTime expectedFrameRate() const override { return {1, 1}; }
+    QVariantMap data() const override;
     bool isEquivalentToDictionaryRepresentation(const QVariantMap& dictionary) const override;
 
     void activateForRenderingTarget(HYRenderingTarget) override {}
