@@ -216,7 +216,7 @@ void UserDefaults::updateValue(const QString& key, const std::function<QVariant(
     bool isStorable = true;
     {
         std::lock_guard lock(state_->mutex);
-        const QVariant value = edit(state_->stored.value(key));
+        const QVariant value = edit(state_->stored.value(key, state_->registered.value(key)));
         isStorable = !value.isValid() || isPropertyList(value);
         if (isStorable) {
             const Edits change{false, {{key, value}}};

@@ -24,8 +24,8 @@ public:
     // that property lists can't hold is refused.
     void setValue(const QString& key, const QVariant& value);
     void remove(const QString& key) { setValue(key, {}); }
-    // Sets what `edit` makes of the stored value, so that several threads may each change their part of a dictionary.
-    // Other threads wait meanwhile, and `edit` must not use these defaults.
+    // Sets what `edit` makes of the stored value, or else of the registered one, so that several threads may each
+    // change their part of a dictionary. Other threads wait meanwhile, and `edit` must not use these defaults.
     void updateValue(const QString& key, const std::function<QVariant(const QVariant&)>& edit);
     // Later registrations replace earlier ones, key by key.
     void registerDefaults(const QVariantMap& defaults);

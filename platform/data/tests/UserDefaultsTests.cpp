@@ -40,6 +40,13 @@ TEST_F(Defaults, StoredValuesCoverRegisteredOnes) {
     EXPECT_FALSE(defaults_->value("AppleLanguages").toStringList().isEmpty());
 }
 
+TEST_F(Defaults, AnEditBeginsWithTheRegisteredValue) {
+    defaults_->registerDefaults({{"favorites", QStringList{"Logo", "Text"}}});
+    for (const char* name : {"Clock", "Score"})
+        defaults_->updateValue("favorites", [&](const QVariant& known) { return known.toStringList() << name; });
+    EXPECT_EQ(defaults_->value("favorites").toStringList(), (QStringList{"Logo", "Text", "Clock", "Score"}));
+}
+
 TEST_F(Defaults, ReadNumbersFromText) {
     struct {
         const char* text;
