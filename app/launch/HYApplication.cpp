@@ -84,8 +84,7 @@ void endTyping(QWidget* field) {
 void endTypingBeside(const QWidget* clicked) {
     QWidget* window = clicked->window();
     QWidget* field = window->focusWidget();
-    const KeyHolder holder = keyHolderOf(field);
-    if (holder != KeyHolder::Line && holder != KeyHolder::Text) return;
+    if (!isTyping(keyHolderOf(field))) return;
     for (const QWidget* outer = clicked; outer && outer != window; outer = outer->parentWidget())
         if (outer == field || outer->focusProxy() == field) return;
     if (kindOf(window->windowHandle(), window) == KeyWindow::OfShow) field->clearFocus();

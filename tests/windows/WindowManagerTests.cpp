@@ -6,6 +6,7 @@
 #include "platform/ui/Alert.h"
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/windows/AspectLock.h"
+#include "platform/web/WebEngine.h"
 
 #include <QClipboard>
 #include <QFileDialog>
@@ -171,6 +172,37 @@ TEST_F(Windows, TypingSwitchesNoLayerUntilItEnds) {
     canvas->setFocus();
     for (const char* keys : {"Return", "Up", "space", "1"}) press(keys);
     EXPECT_EQ(done, QStringList("1")) << "lists keep the others";
+}
+
+// Also a password, for which the toolkit wants no input method, and keys that move a scoreboard.
+TEST_F(Windows, APageGetsWhatIsTypedThere) {
+    const auto page = WebEngine::shared()->makePage({.isPrivate = true});
+    bool isLoaded = false;
+    page->onFinish = [&] { isLoaded = true; };
+    page->load(QUrl("data:text/html,<body onkeydown='pressed += event.key[0]'><script>pressed = ''</script>"
+                    "<input type=password style='position:fixed; inset:0; width:100%25; height:100%25'>"));
+    page->view()->setMinimumHeight(200);
+    window.layout()->addWidget(page->view());
+    ASSERT_TRUE(testing::spinUntil([&] { return isLoaded; }, 60000));
+    const auto is = [&](const char* script, const QString& wanted) {
+        return soon([&] {
+            std::optional<QVariant> value;
+            page->evaluate(script, [&](const QVariant& answer, const QString&) { value = answer; });
+            return soon([&] { return value.has_value(); }) && *value == wanted;
+        });
+    };
+    QApplication::clipboard()->setText("42");
+    click(page->view());
+    for (const char* keys : {"2", "ctrl+v", "Escape", "2", "ctrl+z"}) press(keys);
+    EXPECT_TRUE(is("document.querySelector('input').value", "242"));
+    page->evaluate("document.activeElement.blur(); pressed = ''");
+    press("2");
+    EXPECT_TRUE(is("pressed", "2"));
+    EXPECT_EQ(done.join(' ').toStdString(), "");
+    press("ctrl+g");
+    click(button);
+    press("2");
+    EXPECT_EQ(done, QStringList({"startShow:", "on air"}));
 }
 
 TEST_F(Windows, AKeyThatIsBeingRecordedRunsNoCommand) {

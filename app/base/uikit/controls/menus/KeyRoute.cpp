@@ -31,6 +31,12 @@ bool edits(QKeyCombination pressed) {
                                    Qt::Key_Right, Qt::Key_Home, Qt::Key_End});
 }
 
+// The menu knows how to copy, paste and undo in fields, but not in pages.
+bool editsPage(QKeyCombination pressed) {
+    return (pressed.keyboardModifiers() & ~Qt::ShiftModifier) == Qt::ControlModifier &&
+           isOneOf(pressed.key(), {Qt::Key_A, Qt::Key_C, Qt::Key_V, Qt::Key_X, Qt::Key_Y, Qt::Key_Z});
+}
+
 } // namespace
 
 KeyHolder keyHolderOf(const QWidget* focused) {
@@ -38,6 +44,7 @@ KeyHolder keyHolderOf(const QWidget* focused) {
     if (QApplication::activePopupWidget()) return KeyHolder::Control; // an open menu
     // What Tab does not reach is no control.
     if (!focused || focused->isWindow() || focused->focusPolicy() == Qt::ClickFocus) return KeyHolder::Nothing;
+    if (focused->inherits("QQuickWidget")) return KeyHolder::Page; // nothing else is made of that
     const bool isList = qobject_cast<const QAbstractItemView*>(focused);
     if (isList || !focused->testAttribute(Qt::WA_InputMethodEnabled)) return KeyHolder::Control;
     const bool isLine = qobject_cast<const QLineEdit*>(focused) || qobject_cast<const QAbstractSpinBox*>(focused) ||
@@ -45,17 +52,22 @@ KeyHolder keyHolderOf(const QWidget* focused) {
     return isLine ? KeyHolder::Line : KeyHolder::Text;
 }
 
+bool isTyping(KeyHolder holder) {
+    return holder == KeyHolder::Line || holder == KeyHolder::Text || holder == KeyHolder::Page;
+}
+
 KeyRoute routeOfKey(QKeyCombination pressed, bool isHeld, KeyHolder holder, KeyWindow window) {
     const Qt::Key key = pressed.key();
-    const bool isTyping = holder == KeyHolder::Line || holder == KeyHolder::Text;
     const bool isCommand = pressed.keyboardModifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier) ||
                            (key >= Qt::Key_F1 && key <= Qt::Key_F35);
-    if (isModifier(key) || (isTyping && edits(pressed))) return KeyRoute::Holder;
+    if (isModifier(key) || (isTyping(holder) && edits(pressed))) return KeyRoute::Holder;
+    if (holder == KeyHolder::Page && editsPage(pressed)) return KeyRoute::Holder;
     if (isCommand && window == KeyWindow::Question) return isHeld ? KeyRoute::Holder : KeyRoute::HolderThenShows;
     if (isCommand) return isHeld ? KeyRoute::MenuThenHolder : KeyRoute::MenuThenShows;
 
     const bool isForWindow = isOneOf(key, {Qt::Key_Tab, Qt::Key_Backtab, Qt::Key_Escape, Qt::Key_Menu});
-    if (isTyping || isForWindow || holder == KeyHolder::Grabber || window != KeyWindow::OfShow) return KeyRoute::Holder;
+    if (isTyping(holder) || isForWindow || holder == KeyHolder::Grabber || window != KeyWindow::OfShow)
+        return KeyRoute::Holder;
     if (holder == KeyHolder::Nothing) return isHeld ? KeyRoute::Holder : KeyRoute::HolderAndShow;
     if (moves(key)) return KeyRoute::Holder;
     if (isHeld) return KeyRoute::Nobody;

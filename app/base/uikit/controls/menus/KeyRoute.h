@@ -8,7 +8,8 @@ namespace vela {
 
 // Who gets a key. These are the whole rules, and the guide tells users the same:
 //
-// - What is typed into a field goes there, until Return, Escape or a click elsewhere ends it.
+// - What is typed into a field goes there, until Return, Escape or a click elsewhere ends it. A web page keeps the
+//   keyboard until a click elsewhere.
 // - Any other plain key is a hot key of the show in front. Lists, and controls that Tab has reached, keep the keys that
 //   move, Space, Return, Delete and "+".
 // - Function keys and those with Ctrl, Alt or Super go to the menu, then to all shows. A question keeps the menu
@@ -20,9 +21,12 @@ enum class KeyHolder {
     Control, // a list, button, knob or menu
     Line,    // a text of one line, or a number
     Text,    // one of several lines
+    Page,    // of the web, which may want any key
     Grabber, // wants every key for a moment
 };
 KeyHolder keyHolderOf(const QWidget* focused);
+// Whether letters are text there.
+bool isTyping(KeyHolder holder);
 
 enum class KeyWindow { OfShow, Question, Other };
 

@@ -12,34 +12,36 @@ TEST(KeyRoute, FollowsFromWhatHasTheKeyboard) {
     const struct {
         const char* key;
         bool isHeld;
-        KeyRoute nothing, control, line, text, grabber; // by what has the keyboard in a show's window
+        KeyRoute nothing, control, line, text, page, grabber; // by what has the keyboard in a show's window
     } cases[] = {
-        {"2", false, HolderAndShow, Show, Holder, Holder, Holder},
-        {"2", held, Holder, Nobody, Holder, Holder, Holder},
-        {"Shift+A", false, HolderAndShow, Show, Holder, Holder, Holder},
-        {"Space", false, HolderAndShow, Holder, Holder, Holder, Holder},
-        {"Space", held, Holder, Nobody, Holder, Holder, Holder},
-        {"Return", false, HolderAndShow, Holder, Holder, Holder, Holder},
-        {"Del", held, Holder, Nobody, Holder, Holder, Holder},
-        {"+", false, HolderAndShow, Holder, Holder, Holder, Holder},
-        {"Up", false, HolderAndShow, Holder, Holder, Holder, Holder},
-        {"Up", held, Holder, Holder, Holder, Holder, Holder},
-        {"PgDown", false, HolderAndShow, Holder, Holder, Holder, Holder},
-        {"Tab", held, Holder, Holder, Holder, Holder, Holder},
-        {"Esc", false, Holder, Holder, Holder, Holder, Holder},
-        {"F5", false, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows},
-        {"F5", held, MenuThenHolder, MenuThenHolder, MenuThenHolder, MenuThenHolder, MenuThenHolder},
-        {"Ctrl+Z", held, MenuThenHolder, MenuThenHolder, MenuThenHolder, MenuThenHolder, MenuThenHolder},
-        {"Alt+2", false, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows},
-        {"Ctrl+Up", false, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows},
-        {"Ctrl+Left", false, MenuThenShows, MenuThenShows, Holder, Holder, MenuThenShows},
+        {"2", false, HolderAndShow, Show, Holder, Holder, Holder, Holder},
+        {"2", held, Holder, Nobody, Holder, Holder, Holder, Holder},
+        {"Shift+A", false, HolderAndShow, Show, Holder, Holder, Holder, Holder},
+        {"Space", false, HolderAndShow, Holder, Holder, Holder, Holder, Holder},
+        {"Space", held, Holder, Nobody, Holder, Holder, Holder, Holder},
+        {"Return", false, HolderAndShow, Holder, Holder, Holder, Holder, Holder},
+        {"Del", held, Holder, Nobody, Holder, Holder, Holder, Holder},
+        {"+", false, HolderAndShow, Holder, Holder, Holder, Holder, Holder},
+        {"Up", false, HolderAndShow, Holder, Holder, Holder, Holder, Holder},
+        {"Up", held, Holder, Holder, Holder, Holder, Holder, Holder},
+        {"PgDown", false, HolderAndShow, Holder, Holder, Holder, Holder, Holder},
+        {"Tab", held, Holder, Holder, Holder, Holder, Holder, Holder},
+        {"Esc", false, Holder, Holder, Holder, Holder, Holder, Holder},
+        {"F5", false, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows},
+        {"F5", held, MenuThenHolder, MenuThenHolder, MenuThenHolder, MenuThenHolder, MenuThenHolder, MenuThenHolder},
+        {"Ctrl+Z", held, MenuThenHolder, MenuThenHolder, MenuThenHolder, MenuThenHolder, Holder, MenuThenHolder},
+        {"Ctrl+S", false, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows},
+        {"Alt+2", false, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows},
+        {"Ctrl+Up", false, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows},
+        {"Ctrl+Left", false, MenuThenShows, MenuThenShows, Holder, Holder, Holder, MenuThenShows},
     };
-    for (const auto& [name, isHeld, nothing, control, line, text, grabber] : cases) {
+    for (const auto& [name, isHeld, nothing, control, line, text, page, grabber] : cases) {
         const QKeyCombination key = QKeySequence(name)[0];
         for (const auto& [holder, route] : {std::pair(KeyHolder::Nothing, nothing),
                                             {KeyHolder::Control, control},
                                             {KeyHolder::Line, line},
                                             {KeyHolder::Text, text},
+                                            {KeyHolder::Page, page},
                                             {KeyHolder::Grabber, grabber}})
             EXPECT_EQ(routeOfKey(key, isHeld, holder, KeyWindow::OfShow), route)
                 << name << (isHeld ? " held" : "") << " while " << int(holder) << " has the keyboard";
@@ -70,6 +72,7 @@ TEST(KeyRoute, ReturnAndEscapeEndTyping) {
     } cases[] = {{Qt::Key_Return, KeyHolder::Line, true},  {Qt::KeypadModifier | Qt::Key_Enter, KeyHolder::Line, true},
                  {Qt::Key_Return, KeyHolder::Text, false}, // a new line
                  {Qt::Key_Escape, KeyHolder::Text, true},  {Qt::Key_Escape, KeyHolder::Control, false},
+                 {Qt::Key_Escape, KeyHolder::Page, false}, // closes what the page shows
                  {Qt::Key_A, KeyHolder::Line, false}};
     for (const auto& [key, holder, ends] : cases) EXPECT_EQ(endsTyping(key, holder), ends) << int(key.key());
 }
