@@ -187,8 +187,10 @@ bool HYApplication::notify(QObject* receiver, QEvent* event) {
     const MainTurn turn(*receiver, *event);
     try {
         const QEvent::Type type = event->type();
-        if (type == QEvent::MouseButtonPress && receiver->isWidgetType())
+        if (type == QEvent::MouseButtonPress && receiver->isWidgetType()) {
+            endHoldOfTyping();
             endTypingBeside(static_cast<QWidget*>(receiver));
+        }
         if (type == QEvent::MouseButtonPress && receiver == QApplication::activePopupWidget()) {
             const auto& click = static_cast<const QMouseEvent&>(*event);
             const bool isBeside = !static_cast<QWidget*>(receiver)->rect().contains(click.position().toPoint());
@@ -220,6 +222,7 @@ bool HYApplication::carry(QKeyEvent& key, QWindow* window) {
     const KeyRoute route = routeOfKey(key.keyCombination(), marked.isAutoRepeat(), holder, kind);
 
     const bool comesLater = route == KeyRoute::MenuThenHolder || route == KeyRoute::MenuThenShows;
+    if (holder == KeyHolder::Missed && route == KeyRoute::Nobody) holdTyping(); // there may be more
     if (route == KeyRoute::Nobody || (comesLater && keyHandler_(marked, route))) return true;
     if (route != KeyRoute::Show) QApplication::notify(window, &key);
     if (route == KeyRoute::Show || route == KeyRoute::HolderAndShow ||

@@ -190,14 +190,15 @@ TEST_F(Keyboard, HotKeysWorkAfterAClickAnywhere) {
             endTurn();
         }
         const QWidget* inUse = QWidget::find(Popover::windowWithKeysOf(window->windowHandle())->winId());
-        const KeyHolder holder = keyHolderOf(inUse->focusWidget());
-        const bool isTyping = holder == KeyHolder::Line || holder == KeyHolder::Text;
-        if (!isTyping) {
+        const auto holder = [&] { return keyHolderOf(inUse->focusWidget()); };
+        EXPECT_TRUE(spinUntil([&] { return holder() != KeyHolder::Missed; }, 5000)) << qPrintable(what);
+        const bool isField = isTyping(holder());
+        if (!isField) {
             EXPECT_TRUE(switches("1", victims[0])) << qPrintable(what);
         }
         EXPECT_TRUE(switches("F5", victims[1])) << qPrintable(what);
         pictures += dynamic_cast<HYRenderingEngineView*>(view.data()) != nullptr;
-        fields += isTyping;
+        fields += isField;
         if (inUse == window && QApplication::activeWindow() == window) continue;
         User::press("Escape"); // closes a popover
         window->activateWindow();
@@ -206,6 +207,36 @@ TEST_F(Keyboard, HotKeysWorkAfterAClickAnywhere) {
     EXPECT_GT(pictures, 0);
     EXPECT_GT(fields, 0);
     EXPECT_GT(views.size(), 60);
+}
+
+TEST_F(Keyboard, WhatWasMeantForAFieldIsNoHotKey) {
+    const auto field = [&] { return window->findChild<TextField*>("hyGroup_Window__Width"); };
+    ASSERT_TRUE(spinUntil([&] { return field() && field()->isVisible(); }, 30000));
+    const auto click = [&](const QWidget* view, QPoint place) {
+        QTest::mouseClick(window->windowHandle(), Qt::LeftButton, {}, view->mapTo(window, place));
+    };
+    const auto switchesLayer = [&] {
+        const auto before = victims[0]->requestedSetting();
+        press(Qt::Key_1);
+        return victims[0]->requestedSetting() != before;
+    };
+    const auto switchesOnlyLater = [&] {
+        return !switchesLayer() && !switchesLayer() &&
+               spinUntil([&] { return keyHolderOf(window->focusWidget()) != KeyHolder::Missed; }, 5000) &&
+               switchesLayer();
+    };
+    for (const QPoint beside : {QPoint(-30, 5), QPoint(-3, 5), QPoint(5, -2)}) { // its label, and the gaps
+        click(field(), beside);
+        EXPECT_TRUE(switchesOnlyLater()) << beside.x();
+    }
+    click(field(), {-3, 5});
+    click(window, {2, 2});
+    EXPECT_TRUE(switchesLayer()) << "a click elsewhere is about something else";
+
+    field()->setFocus();
+    show->layers->layersController->setSelectedObjects({victims[1]}); // by a phone
+    endTurn();
+    EXPECT_TRUE(switchesOnlyLater());
 }
 
 TEST_F(Keyboard, HotKeysWorkWhileTheMixerIsInFront) {

@@ -3,6 +3,7 @@
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/base/uikit/controls/kit/Form.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
+#include "app/base/uikit/controls/menus/KeyRoute.h"
 #include "app/base/uikit/controls/views/HYThemeView.h"
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/LayerStack.h"
@@ -210,10 +211,8 @@ void HYPreviewParameterEditorViewController::selectedSettingDidChange() {
     // What is half typed still belongs to the variant before.
     if (QWidget* typing = view()->window()->focusWidget(); typing && parameterScrollView_->isAncestorOf(typing)) {
         const bool isCommand = QApplication::keyboardModifiers() & Qt::ControlModifier; // else it was remote control
-        if (setting && !isCommand)
-            parameterScrollView_->holdTyping();
-        else if (Responder* window = Actions::target("focusLayerStack:", view()))
-            window->perform("focusLayerStack:", {});
+        if (!isCommand) holdTyping();
+        if (Responder* window = Actions::target("focusLayerStack:", view())) window->perform("focusLayerStack:", {});
     }
     setting_ = setting;
     deleteWidget(parameterScrollView_->takeWidget());

@@ -13,7 +13,7 @@ namespace vela {
 
 ParameterGroupView::ParameterGroupView(const QString& name, const QStringList& inputKeys,
                                        const Ref<HYVideoLayerSetting>& setting)
-    : name_(name), inputKeys_(inputKeys), setting_(setting), strip_(new HeaderStrip(name)), body_(new QWidget) {
+    : name_(name), inputKeys_(inputKeys), setting_(setting), strip_(new HeaderStrip(name)), body_(new FormGround) {
     auto* rows = new QVBoxLayout(body_);
     rows->setContentsMargins(Form::margin, Form::groupSpacing, Form::margin, Form::groupSpacing);
     rows->setSpacing(Form::rowSpacing);

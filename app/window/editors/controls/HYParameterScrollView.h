@@ -1,7 +1,5 @@
 #pragma once
 
-#include "platform/threads/Queue.h"
-
 #include <QScrollArea>
 
 namespace vela {
@@ -11,18 +9,6 @@ class HYParameterScrollView : public QScrollArea {
     Q_OBJECT
 public:
     explicit HYParameterScrollView(QWidget* parent = nullptr);
-    // Takes the keyboard from a field that goes while the user types, since the next letters would be hot keys. After a
-    // pause it goes to the layer stack.
-    void holdTyping();
-
-protected:
-    void keyPressEvent(QKeyEvent* event) override;
-    void focusOutEvent(QFocusEvent*) override { endOfTyping_ = {}; }
-
-private:
-    void awaitEndOfTyping();
-
-    Timer endOfTyping_;
 };
 
 } // namespace vela

@@ -3,19 +3,20 @@
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/base/uikit/controls/buttons/HYThemeSwitch.h"
 #include "app/base/uikit/controls/kit/Fonts.h"
+#include "app/base/uikit/controls/menus/KeyRoute.h"
 #include "app/base/uikit/controls/views/HYThemeView.h"
 #include "platform/ui/Binding.h"
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/TextField.h"
 #include "platform/ui/ViewController.h"
 
+#include <QMouseEvent>
 #include <QVBoxLayout>
+#include <algorithm>
 
 namespace vela {
 
 namespace {
-
-constexpr char isFormProperty[] = "velaIsForm";
 
 int marginOf(Form::Style style) {
     return style == Form::Style::Embedded ? 0 : style == Form::Style::Preferences ? 2 * Form::margin : Form::margin;
@@ -33,12 +34,22 @@ void fitLabels(const QWidget& view) {
 
 } // namespace
 
+void FormGround::mousePressEvent(QMouseEvent* event) {
+    const int place = qRound(event->position().y());
+    const bool isBesideField = std::ranges::any_of(findChildren<QWidget*>(), [&](const QWidget* control) {
+        const int top = control->mapTo(this, QPoint()).y(), bottom = top + control->height();
+        return place >= top - Form::rowSpacing && place < bottom + Form::rowSpacing && control->isVisible() &&
+               isTyping(keyHolderOf(control));
+    });
+    if (isBesideField) holdTyping();
+    QWidget::mousePressEvent(event);
+}
+
 Form::Form(ViewController* controller, Style style)
-    : controller_(controller), style_(style), view_(new QWidget), column_(new QVBoxLayout(view_)) {
+    : controller_(controller), style_(style), view_(new FormGround), column_(new QVBoxLayout(view_)) {
     const int around = marginOf(style);
     column_->setContentsMargins(around, around, around, around);
     column_->setSpacing(rowSpacing);
-    view_->setProperty(isFormProperty, true);
     bindToRepresentedObject();
 }
 
@@ -138,7 +149,7 @@ FormRow& Form::wide(QWidget* view) {
 FormRow& Form::child(const Ref<ViewController>& child) {
     controller_->addChild(child);
     QWidget* view = child->view();
-    if (view->property(isFormProperty).toBool()) view->layout()->setContentsMargins(0, 0, 0, 0);
+    if (dynamic_cast<FormGround*>(view)) view->layout()->setContentsMargins(0, 0, 0, 0);
     return wide(view);
 }
 

@@ -8,6 +8,12 @@ namespace vela {
 
 class ViewController;
 
+// What rows lie on. Who clicks just beside a field, and types, switches nothing on air.
+class FormGround : public QWidget {
+protected:
+    void mousePressEvent(QMouseEvent* event) override;
+};
+
 // Lays out a pane: one column of labels, one set of margins, and rows that are bound by key. It is needed only while
 // the view is built. It paints no background, and undo is the model's business.
 //

@@ -4,12 +4,15 @@
 #include <QAbstractSpinBox>
 #include <QApplication>
 #include <QComboBox>
+#include <QDeadlineTimer>
 #include <QLineEdit>
 #include <algorithm>
 
 namespace vela {
 
 namespace {
+
+QDeadlineTimer holdEnds(0);
 
 bool isOneOf(Qt::Key key, std::initializer_list<Qt::Key> keys) {
     return std::ranges::count(keys, key);
@@ -37,11 +40,7 @@ bool editsPage(QKeyCombination pressed) {
            isOneOf(pressed.key(), {Qt::Key_A, Qt::Key_C, Qt::Key_V, Qt::Key_X, Qt::Key_Y, Qt::Key_Z});
 }
 
-} // namespace
-
-KeyHolder keyHolderOf(const QWidget* focused) {
-    if (QWidget::keyboardGrabber()) return KeyHolder::Grabber;
-    if (QApplication::activePopupWidget()) return KeyHolder::Control; // an open menu
+KeyHolder kindOf(const QWidget* focused) {
     // What Tab does not reach is no control.
     if (!focused || focused->isWindow() || focused->focusPolicy() == Qt::ClickFocus) return KeyHolder::Nothing;
     if (focused->inherits("QQuickWidget")) return KeyHolder::Page; // nothing else is made of that
@@ -52,8 +51,25 @@ KeyHolder keyHolderOf(const QWidget* focused) {
     return isLine ? KeyHolder::Line : KeyHolder::Text;
 }
 
+} // namespace
+
+KeyHolder keyHolderOf(const QWidget* focused) {
+    if (QWidget::keyboardGrabber()) return KeyHolder::Grabber;
+    if (QApplication::activePopupWidget()) return KeyHolder::Control; // an open menu
+    const KeyHolder kind = kindOf(focused);
+    return isTyping(kind) || holdEnds.hasExpired() ? kind : KeyHolder::Missed;
+}
+
 bool isTyping(KeyHolder holder) {
     return holder == KeyHolder::Line || holder == KeyHolder::Text || holder == KeyHolder::Page;
+}
+
+void holdTyping() {
+    holdEnds.setRemainingTime(1500);
+}
+
+void endHoldOfTyping() {
+    holdEnds.setRemainingTime(0);
 }
 
 KeyRoute routeOfKey(QKeyCombination pressed, bool isHeld, KeyHolder holder, KeyWindow window) {
@@ -68,6 +84,7 @@ KeyRoute routeOfKey(QKeyCombination pressed, bool isHeld, KeyHolder holder, KeyW
     const bool isForWindow = isOneOf(key, {Qt::Key_Tab, Qt::Key_Backtab, Qt::Key_Escape, Qt::Key_Menu});
     if (isTyping(holder) || isForWindow || holder == KeyHolder::Grabber || window != KeyWindow::OfShow)
         return KeyRoute::Holder;
+    if (holder == KeyHolder::Missed) return KeyRoute::Nobody;
     if (holder == KeyHolder::Nothing) return isHeld ? KeyRoute::Holder : KeyRoute::HolderAndShow;
     if (moves(key)) return KeyRoute::Holder;
     if (isHeld) return KeyRoute::Nobody;

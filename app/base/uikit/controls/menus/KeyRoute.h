@@ -10,6 +10,7 @@ namespace vela {
 //
 // - What is typed into a field goes there, until Return, Escape or a click elsewhere ends it. A web page keeps the
 //   keyboard until a click elsewhere.
+// - What is typed right after a click beside a field was meant for that, and does nothing.
 // - Any other plain key is a hot key of the show in front. Lists, and controls that Tab has reached, keep the keys that
 //   move, Space, Return, Delete and "+".
 // - Function keys and those with Ctrl, Alt or Super go to the menu, then to all shows. A question keeps the menu
@@ -22,11 +23,17 @@ enum class KeyHolder {
     Line,    // a text of one line, or a number
     Text,    // one of several lines
     Page,    // of the web, which may want any key
+    Missed,  // none, but what is typed was meant for a field
     Grabber, // wants every key for a moment
 };
 KeyHolder keyHolderOf(const QWidget* focused);
 // Whether letters are text there.
 bool isTyping(KeyHolder holder);
+
+// The user has missed a field, or it went while he typed: what he types would be hot keys. From now on that has the
+// holder `Missed`, until he pauses or clicks.
+void holdTyping();
+void endHoldOfTyping();
 
 enum class KeyWindow { OfShow, Question, Other };
 
