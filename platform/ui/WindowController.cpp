@@ -4,10 +4,12 @@
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/pictures/PictureWindow.h"
 #include "platform/ui/windows/Stacking.h"
 
 #include <QApplication>
 #include <QCloseEvent>
+#include <QMenuBar>
 #include <QScreen>
 #include <QVBoxLayout>
 #include <QVariantAnimation>
@@ -227,6 +229,17 @@ QList<QWidget*> existingWindowsInCurrentProcess() {
         return a->property(usedProperty).toInt() > b->property(usedProperty).toInt();
     });
     return windows;
+}
+
+QWidget* operatorsWindow() {
+    QWidget* other = nullptr;
+    for (QWidget* window : existingWindowsInCurrentProcess()) {
+        if (!window->isVisible() || dynamic_cast<PictureWindow*>(window)) continue;
+        while (window->parentWidget()) window = window->parentWidget()->window(); // a panel's owner
+        if (window->findChild<QMenuBar*>()) return window;
+        if (!other) other = window;
+    }
+    return other;
 }
 
 QWidget* existingWindowWithTitle(const QString& title) {

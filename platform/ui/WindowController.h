@@ -56,6 +56,9 @@ QList<QWidget*> windowsWithIdentifier(const QString& identifier);
 
 // All windows of this application, also hidden ones; those used last come first.
 QList<QWidget*> existingWindowsInCurrentProcess();
+// Where the operator works: the window with menus that was used last. Others stand beside it, perhaps on another
+// screen, and count only while there is none. Null when no window is open.
+QWidget* operatorsWindow();
 // The first shown one of that title, or null.
 QWidget* existingWindowWithTitle(const QString& title);
 

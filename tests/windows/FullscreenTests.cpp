@@ -7,9 +7,11 @@
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "platform/testing/Testing.h"
 #include "platform/testing/VirtualDesktop.h"
+#include "platform/ui/WindowController.h"
 #include "platform/ui/pictures/PictureWindow.h"
 
 #include <QApplication>
+#include <QMenuBar>
 #include <QScreen>
 #include <QWindow>
 #include <gtest/gtest.h>
@@ -57,18 +59,19 @@ protected:
         manager->cleanup();
         show->sourceRepository->cleanup();
     }
-    // The display as the two screens "Desk" and "Hall", for as long as it lives.
-    struct TwoScreens {
-        TwoScreens(const char* desk, const char* hall) {
-            xrandr({"--setmonitor", "Desk", desk, "screen"});
-            xrandr({"--setmonitor", "Hall", hall, "none"});
-            EXPECT_TRUE(spinUntil([] { return QGuiApplication::screens().size() == 2; }, 60000));
+    // The display as several screens, for as long as it lives.
+    struct Screens {
+        explicit Screens(const QList<std::pair<const char*, const char*>>& placesByName) : all(placesByName) {
+            for (const auto& [name, place] : all)
+                xrandr({"--setmonitor", name, place, name == all[0].first ? "screen" : "none"});
+            EXPECT_TRUE(spinUntil([&] { return QGuiApplication::screens().size() == all.size(); }, 60000));
         }
-        ~TwoScreens() {
-            for (const char* name : {"Desk", "Hall"}) xrandr({"--delmonitor", name});
+        ~Screens() {
+            for (const auto& [name, place] : all) xrandr({"--delmonitor", name});
             EXPECT_TRUE(spinUntil([] { return QGuiApplication::screens().size() == 1; }, 60000));
         }
         static void xrandr(const QStringList& arguments) { QProcess::execute("xrandr", arguments); }
+        const QList<std::pair<const char*, const char*>> all;
     };
     static QWidget* pictureWindow() {
         for (QWidget* window : QApplication::topLevelWidgets())
@@ -134,7 +137,7 @@ TEST_F(Fullscreen, DoesNotTakeAnotherScreenForOneThatIsMissing) {
 
 // As a projector is at first.
 TEST_F(Fullscreen, DoesNotCoverTheOperatorsScreenThroughOneThatShowsTheSame) {
-    const TwoScreens screens("1280/100x800/100+0+0", "640/100x480/100+0+0");
+    const Screens screens({{"Desk", "1280/100x800/100+0+0"}, {"Hall", "640/100x480/100+0+0"}});
     QWidget desk;
     ASSERT_TRUE(testing::VirtualDesktop::open(&desk, {0, 100, 400, 500}));
     output->start();
@@ -142,8 +145,23 @@ TEST_F(Fullscreen, DoesNotCoverTheOperatorsScreenThroughOneThatShowsTheSame) {
     EXPECT_TRUE(output->troubles->gravest().text.contains("shows the same"));
 }
 
+TEST_F(Fullscreen, LeavesTheShowsWindowFreeWhileTheOperatorMixesOnAnotherScreen) {
+    const Screens screens(
+        {{"Desk", "440/100x800/100+0+0"}, {"Side", "420/100x800/100+440+0"}, {"Hall", "420/100x800/100+860+0"}});
+    const auto main = make<WindowController>(), mixer = make<WindowController>();
+    new QMenuBar(main->window());
+    ASSERT_TRUE(testing::VirtualDesktop::open(main->window(), {10, 100, 300, 300}));
+    for (const auto& [mixersPlace, free] : {std::pair(500, "Hall"), {900, "Side"}}) {
+        ASSERT_TRUE(testing::VirtualDesktop::open(mixer->window(), {mixersPlace, 100, 300, 200}));
+        output->start();
+        ASSERT_TRUE(output->isLive());
+        EXPECT_EQ(pictureWindow()->screen()->name(), free);
+        output->stop();
+    }
+}
+
 TEST_F(Fullscreen, AWindowThatOpensWhereItLastStoodIsNotSeenByTheAudience) {
-    const TwoScreens screens("640/100x800/100+0+0", "640/100x800/100+640+0");
+    const Screens screens({{"Desk", "640/100x800/100+0+0"}, {"Hall", "640/100x800/100+640+0"}});
     QWidget desk, panel;
     ASSERT_TRUE(testing::VirtualDesktop::open(&desk, {0, 100, 400, 500}));
     output->start();
@@ -174,7 +192,7 @@ TEST_F(Fullscreen, AWindowThatOpensWhereItLastStoodIsNotSeenByTheAudience) {
 }
 
 TEST_F(Fullscreen, ComesBackWithItsShowButNotOverAnotherOrTheOperator) {
-    const TwoScreens screens("640/100x800/100+0+0", "640/100x800/100+640+0");
+    const Screens screens({{"Desk", "640/100x800/100+0+0"}, {"Hall", "640/100x800/100+640+0"}});
     output->settings->setValueForKey("screenName", "Hall");
     output->start();
     ASSERT_TRUE(output->isLive());

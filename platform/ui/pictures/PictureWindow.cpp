@@ -62,13 +62,8 @@ PictureWindow::~PictureWindow() {
 }
 
 const QScreen* PictureWindow::operatorsScreen() {
-    for (const QWidget* window : existingWindowsInCurrentProcess()) {
-        if (!window->isVisible() || dynamic_cast<const PictureWindow*>(window)) continue;
-        // A panel, such as the multiview, may stand on another screen than the window that it belongs to.
-        while (window->parentWidget()) window = window->parentWidget()->window();
-        return screenOf(window);
-    }
-    return nullptr;
+    const QWidget* window = operatorsWindow();
+    return window ? screenOf(window) : nullptr;
 }
 
 // What the toolkit calls showFullScreen() also asks for the keyboard.

@@ -8,6 +8,7 @@
 #include "app/core/show/ShowWindow.h"
 #include "platform/object/WeakList.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/WindowController.h"
 #include "platform/ui/pictures/PictureWindow.h"
 
 #include <QApplication>
@@ -46,6 +47,13 @@ QScreen* mirror() {
 // works may have the name of the hall's.
 bool isInUse(const QScreen* screen) {
     return isCovered(screen) || showSame(screen, PictureWindow::operatorsScreen());
+}
+
+// Whether the operator has put one of our windows there, such as the mixer.
+bool hasWindow(const QScreen* screen) {
+    return std::ranges::any_of(existingWindowsInCurrentProcess(), [screen](const QWidget* window) {
+        return window->isVisible() && !dynamic_cast<const PictureWindow*>(window) && screenOf(window) == screen;
+    });
 }
 
 Error screenIsInUse(const QScreen& screen) {
@@ -187,11 +195,10 @@ Ref<HYOutputDestinationSettings> HYFullscreenOutputDestination::makeSettings() {
 // The operator's own screen is covered only when it is named: it never replaces one that is missing.
 QScreen* HYFullscreenOutputDestination::chosenScreen() const {
     const QString name = std::static_pointer_cast<HYFullscreenSettings>(settings())->screenName;
-    const QScreen* own = PictureWindow::operatorsScreen();
-    for (QScreen* screen : QGuiApplication::screens())
-        if (name.isEmpty() ? screen != own && !showSame(screen, own) && !isCovered(screen) : screen->name() == name)
-            return screen;
-    return nullptr;
+    QList<QScreen*> screens = QGuiApplication::screens();
+    screens.removeIf([&](const auto* screen) { return name.isEmpty() ? isInUse(screen) : screen->name() != name; });
+    const auto empty = std::ranges::find_if_not(screens, hasWindow);
+    return empty == screens.end() ? screens.value(0) : *empty;
 }
 
 Error HYFullscreenOutputDestination::screenIsMissing() const {

@@ -12,7 +12,7 @@ class HYFullscreenSettings : public HYWriterOutputDestinationSettings {
 public:
     using HYWriterOutputDestinationSettings::HYWriterOutputDestinationSettings;
 
-    Property<QString> screenName{this, "screenName"}; // empty: the first one on which the user does not work
+    Property<QString> screenName{this, "screenName"}; // empty: one that the user leaves free
 
     bool ready() const override;
     Trouble missing() const override;
