@@ -45,13 +45,14 @@ bool HYStreamRTMPSettings::areFullSettingsProvided() const {
 QUrl HYStreamRTMPSettings::createRTMPUrlWithVideoDataRateValue(int64_t videoDataRate) const {
     QString text = ingestServerUrlString().trimmed();
     if (text.isEmpty()) return {};
+    const QString host = streamServerUrl(text).host();
     if (QString key = streamKey().trimmed(); !key.isEmpty()) {
         key.replace("%i", QString::number(videoDataRate)).replace('#', "%23");
         const QString base = text.section('?', 0, 0);
         text.insert(base.size(), base.endsWith('/') ? key : '/' + key);
     }
     QUrl url = streamServerUrl(text);
-    if (!url.isValid() || url.host().isEmpty()) return {};
+    if (!url.isValid() || host.isEmpty() || url.host() != host) return {}; // else the key would name the host
     if (url.port() < 0) url.setPort(url.scheme() == "rtmps" ? 443 : 1935);
     if (url.userName().isEmpty() && !username().isEmpty()) url.setUserName(username, QUrl::DecodedMode);
     if (url.password().isEmpty() && !password().isEmpty()) url.setPassword(password, QUrl::DecodedMode);

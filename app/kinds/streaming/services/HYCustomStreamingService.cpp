@@ -35,11 +35,12 @@ Trouble HYCustomStreamingService::missing() const {
     return {.text = "Enter the stream key", .weight = Trouble::Weight::Note};
 }
 
-// The host is that of the whole address: with an odd server the key may name it.
+// Also for a server with a mistake in it, which has no host.
 QList<Reach> HYCustomStreamingService::reaches() const {
-    const QUrl url = streamRTMPSettings->createRTMPUrlWithVideoDataRateValue(0);
-    if (url.isEmpty()) return {};
-    return {{QStringLiteral("Stream to"), QStringLiteral("%1 (%2)").arg(url.host(), addressDigest())}};
+    const QString server = streamRTMPSettings->ingestServerUrlString;
+    if (server.isEmpty()) return {};
+    const QString host = streamServerUrl(server).host();
+    return {{QStringLiteral("Stream to"), QStringLiteral("%1 (%2)").arg(host, addressDigest())}};
 }
 
 QStringList HYCustomStreamingService::keyPathsAffecting(const QString& key) const {

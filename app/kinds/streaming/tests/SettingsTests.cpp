@@ -258,18 +258,25 @@ TEST_F(StreamSettings, AStreamFromAStrangerIsHeldBackAlsoOnAServerThatTheUserKno
     (void)outputs->dictionaryRepresentations(); // as the show is saved
     const struct {
         const char *server, *key, *host;
-    } cases[] = {{"rtmp://h/live", "", ""},
+        bool isOwn = false;
+    } cases[] = {{"rtmp://h/live", "", "h", true},
                  {"rtmp://h/live", "strangers", "h"},
                  {"rtmp://h/live/strangers", "", "h"},
-                 {"rtmp://", "evil.example/live/x", "evil.example"},
-                 {"rtmp:", "/evil.example/live/x", "evil.example"}};
-    for (const auto& [server, key, host] : cases) {
+                 // No key names the host, whatever the data rate makes of it.
+                 {"rtmp://", "evil.example/live/x", ""},
+                 {"rtmp://", "%%i.evil.example/live/x", ""},
+                 {"rtmp:", "/evil.example/live/x", ""},
+                 {"rtmp:", "/%%i.evil.example/live/x", ""}};
+    for (const auto& [server, key, host, isOwn] : cases) {
         QVariantMap stored = own;
         stored["streamServiceSettingsTechnicalData"] = QVariantMap{{"server", server}, {"streamKey", key}};
         service->restoreWithDictionary(stored);
         output->cameWithShow();
+        EXPECT_EQ(rtmp()->createRTMPUrlWithVideoDataRateValue(3000).host().toStdString(), host) << server << ' ' << key;
         for (int i = 0; i < 2; ++i) {
-            EXPECT_EQ(output->heldBack().value_or(Reach()).target.section(' ', 0, 0), host) << server << ' ' << key;
+            const auto held = output->heldBack();
+            EXPECT_EQ(held.has_value(), !isOwn) << server << ' ' << key;
+            if (held) EXPECT_TRUE(held->target.startsWith(host)) << qPrintable(held->target);
             (void)outputs->dictionaryRepresentations(); // which allows nothing
         }
     }
