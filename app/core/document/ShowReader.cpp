@@ -167,8 +167,9 @@ void ShowReader::readOutputs() {
     const QVariantMap state = stored_.propertyList.value("documentState").toMap();
     if (const auto outputs = listValue(state.value("outputDestinations")))
         show_.outputDestinationManager->restoreWithDictionaryRepresentations(*outputs);
-    else
-        show_.outputDestinationManager->restoreWithBackwardsCompatibleDictionary(state);
+    else // the whole show gives them their UUIDs, as a stranger could guess less
+        show_.outputDestinationManager->restoreWithBackwardsCompatibleDictionary(
+            state, QUuid::createUuidV5(QUuid(), writePropertyList(stored_.propertyList).valueOr({})));
     mark(" read output destinations");
 }
 

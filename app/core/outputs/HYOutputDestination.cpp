@@ -3,6 +3,7 @@
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/show/Show.h"
 #include "app/core/undo/HYUndoManager.h"
+#include "platform/data/PropertyList.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/Log.h"
@@ -130,8 +131,9 @@ std::optional<Reach> HYOutputDestination::heldBack() const {
     return std::nullopt;
 }
 
-void HYOutputDestination::cameWithShow() const {
-    for (const Reach& reach : reaches()) reach.wasRead(context_->document());
+void HYOutputDestination::cameWithShow(const QVariantMap& record) const {
+    const auto stored = writePropertyList(QVariantList{uuid(), record}, PropertyListFormat::Xml);
+    for (const Reach& reach : reaches()) reach.wasRead(context_->document(), QString::fromUtf8(stored.valueOr({})));
 }
 
 QVariantMap HYOutputDestination::dictionaryRepresentation() const {

@@ -65,8 +65,8 @@ public:
     virtual QList<Reach> reaches() const;
     // The first of these that a show has brought along and the user has not allowed yet.
     std::optional<Reach> heldBack() const;
-    // To be called before it joins a show that has brought it along.
-    void cameWithShow() const;
+    // To be called before it joins a show that has brought it along, in that record.
+    void cameWithShow(const QVariantMap& record = {}) const;
 
     virtual QVariantMap dictionaryRepresentation() const;
     // Before it joins a show. What is missing or of a wrong type stays as it is.

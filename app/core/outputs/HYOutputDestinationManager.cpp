@@ -271,7 +271,7 @@ void HYOutputDestinationManager::restoreWithDictionaryRepresentations(const QVar
         }
         if (outputDestinationForUUID(stored->value("uuid").toString())) stored->remove("uuid");
         const auto output = makeOutput(*kind, *stored);
-        output->cameWithShow();
+        output->cameWithShow(*stored);
         attach(output, -1);
     }
     {
@@ -281,11 +281,13 @@ void HYOutputDestinationManager::restoreWithDictionaryRepresentations(const QVar
     post(HYOutputDestinationManagerContentDidChangeNotification);
 }
 
-void HYOutputDestinationManager::restoreWithBackwardsCompatibleDictionary(const QVariantMap& documentState) {
+void HYOutputDestinationManager::restoreWithBackwardsCompatibleDictionary(const QVariantMap& documentState,
+                                                                          const QUuid& show) {
     QVariantList dictionaries;
     for (const auto& [key, type] : olderOutputs)
         if (const auto settings = mapValue(documentState[key]))
-            dictionaries.append(QVariantMap{{"type", type}, {key, *settings}});
+            dictionaries.append(QVariantMap{
+                {"type", type}, {"uuid", QUuid::createUuidV5(show, QString(type)).toString()}, {key, *settings}});
     restoreWithDictionaryRepresentations(dictionaries);
 }
 

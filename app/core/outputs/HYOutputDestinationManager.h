@@ -59,7 +59,8 @@ public:
     QVariantList dictionaryRepresentations() const;
     // Restoring replaces the list, and tells of no single output that it adds.
     void restoreWithDictionaryRepresentations(const QVariantList& dictionaries);
-    void restoreWithBackwardsCompatibleDictionary(const QVariantMap& documentState);
+    // Older shows have no UUIDs for their outputs: each gets the same one whenever that show is read.
+    void restoreWithBackwardsCompatibleDictionary(const QVariantMap& documentState, const QUuid& show);
     // Under which older shows keep the settings of one output each.
     static QStringList backwardsCompatibleKeys();
 

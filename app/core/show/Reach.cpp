@@ -16,7 +16,7 @@ const QString rememberedKey = QStringLiteral("HYRememberedReaches"), allowedKey 
 constexpr int mostRemembered = 2000;
 
 struct Held {
-    Reach reach;
+    Reach reach, record;
     QList<Weak<Show>> shows;
 };
 
@@ -52,25 +52,25 @@ QString digestOf(const Reach& reach) {
     return QCryptographicHash::hash(text, QCryptographicHash::Sha256).toBase64();
 }
 
-bool isRemembered(const QString& digest) {
-    return UserDefaults::standard().value(rememberedKey).toList().contains(digest);
+bool isRemembered(const Reach& reach) {
+    return UserDefaults::standard().value(rememberedKey).toList().contains(digestOf(reach));
 }
 
 void remember(const Reach& reach) {
-    const QString digest = digestOf(reach);
-    if (isRemembered(digest)) return;
+    if (isRemembered(reach)) return;
     UserDefaults::standard().updateValue(rememberedKey, [&](const QVariant& stored) {
-        return QVariantList{digest} + stored.toList().mid(0, mostRemembered - 1);
+        return QVariantList{digestOf(reach)} + stored.toList().mid(0, mostRemembered - 1);
     });
 }
 
 } // namespace
 
-void Reach::wasRead(const Ref<Show>& show) const {
-    if (target.isEmpty() || isRemembered(digestOf(*this))) return;
+void Reach::wasRead(const Ref<Show>& show, const QString& record) const {
+    const Reach stored{purpose, record.isEmpty() ? target : record};
+    if (target.isEmpty() || isRemembered(*this) || isRemembered(stored)) return;
     std::lock_guard lock(mutex);
     auto entry = find(*this);
-    if (entry == held.end()) entry = held.insert(held.end(), {*this, {}});
+    if (entry == held.end()) entry = held.insert(held.end(), {*this, stored, {}});
     entry->shows.removeIf([&](const Weak<Show>& each) { return each.expired() || isSame(each, Weak<Show>(show)); });
     entry->shows.append(show);
 }
@@ -94,15 +94,17 @@ QList<Reach> Reach::heldBackIn(const Show& show) {
 }
 
 void Reach::allow(const QList<Reach>& reaches) {
-    QList<Reach> freed;
+    QList<Reach> freed, records;
     for (const Reach& reach : reaches) {
         remember(reach);
         std::lock_guard lock(mutex);
         if (const auto entry = find(reach); entry != held.end()) {
             freed.append(reach);
+            records.append(entry->record);
             held.erase(entry);
         }
     }
+    for (const Reach& record : std::as_const(records)) remember(record);
     if (!freed.isEmpty())
         NotificationCenter::shared().post(didAllow, nullptr, {{allowedKey, QVariant::fromValue(freed)}});
 }

@@ -19,7 +19,9 @@ struct Reach {
     QString target;  // empty when nothing beyond the show is reached
     bool operator==(const Reach&) const = default;
 
-    void wasRead(const Ref<Show>& show) const;
+    // Some have another target each time that they are read. So what the user allows is remembered for the `record`
+    // that it was read from, too.
+    void wasRead(const Ref<Show>& show, const QString& record = {}) const;
     // Allows what the user has entered in that show, also where another one has brought it along.
     void wasStored(const Ref<Show>& show = nullptr) const;
     bool isHeldBack(const Ref<Show>& show = nullptr) const;

@@ -282,6 +282,31 @@ TEST_F(StreamSettings, AStreamFromAStrangerIsHeldBackAlsoOnAServerThatTheUserKno
     }
 }
 
+// Its key stands there in the open, and is sealed anew each time that it is opened.
+TEST_F(StreamSettings, AStreamOfAnOlderShowIsAskedAboutOnce) {
+    const auto openOlder = [&, uuid = QUuid::createUuid().toString()](const QString& key) {
+        const QString custom = "com.nemba.velaCast.streaming.rtmp";
+        const QVariantMap values{{"settings", QVariantMap{{"server", "rtmp://h/live"}, {"streamKey", key}}}};
+        open({QVariantMap{
+            {"type", "HYStreamWriterOutputDestination"},
+            {"uuid", uuid},
+            {"streamSettings", QVariantMap{{"serviceContainingAccountData", custom},
+                                           {"serviceSettingsContainingAccountData", QVariantMap{{custom, values}}}}}}});
+    };
+    for (int i = 0; i < 2; ++i) {
+        openOlder("old");
+        EXPECT_TRUE(output->heldBack());
+    }
+    Reach::allow(Reach::heldBackIn(*show));
+    EXPECT_FALSE(output->heldBack());
+    openOlder("old");
+    EXPECT_FALSE(output->heldBack());
+    reopen();
+    EXPECT_FALSE(output->heldBack()) << "it was saved here";
+    openOlder("another");
+    EXPECT_TRUE(output->heldBack());
+}
+
 TEST_F(StreamSettings, WhatIsAskedAboutStaysTheSameWhenTheKeyRingOpens) {
     const auto unlock = [this](const EarlierSeal& earlier) {
         ASSERT_TRUE(earlier.storeKey());

@@ -434,6 +434,27 @@ TEST_F(NDIShows, AStrangersShowSendsNothingUntilTheUserAllowsIt) {
     EXPECT_FALSE(another->heldBack()) << "the user has made it";
 }
 
+// Such a show names none of its outputs.
+TEST_F(NDIShows, AnOlderShowIsAskedAboutOnce) {
+    ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
+    show->close();
+    Alert::setAnswerer([](Alert&) { return Alert::FirstButton; });
+    const auto isAskedAbout = [&](const QString& title) {
+        editStored([&](QVariantMap& document) {
+            document["documentState"] =
+                QVariantMap{{"ndiSenderSettings", QVariantMap()}, {"showMetadata", QVariantMap{{"title", title}}}};
+        });
+        const auto older = open(path);
+        const QList<Reach> held = Reach::heldBackIn(*older);
+        Reach::allow(held);
+        older->close();
+        return !held.isEmpty();
+    };
+    EXPECT_TRUE(isAskedAbout("One"));
+    EXPECT_FALSE(isAskedAbout("One"));
+    EXPECT_TRUE(isAskedAbout("Another"));
+}
+
 TEST_F(NDIShows, TheWindowListsTheSources) {
     ASSERT_TRUE(discover("velaCast NDI"));
     auto& controller = NMMNDISettingsWindowController::sharedWindowController();
