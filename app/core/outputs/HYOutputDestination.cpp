@@ -125,6 +125,11 @@ QList<Reach> HYOutputDestination::reaches() const {
     return own ? own->reaches() : QList<Reach>();
 }
 
+QList<Reach> HYOutputDestination::storedReaches() const {
+    const auto own = settings();
+    return own ? reaches() + own->otherReaches() : reaches();
+}
+
 std::optional<Reach> HYOutputDestination::heldBack() const {
     for (const Reach& reach : reaches())
         if (reach.isHeldBack(context_->document())) return reach;
@@ -133,7 +138,8 @@ std::optional<Reach> HYOutputDestination::heldBack() const {
 
 void HYOutputDestination::cameWithShow(const QVariantMap& record) const {
     const auto stored = writePropertyList(QVariantList{uuid(), record}, PropertyListFormat::Xml);
-    for (const Reach& reach : reaches()) reach.wasRead(context_->document(), QString::fromUtf8(stored.valueOr({})));
+    for (const Reach& reach : storedReaches())
+        reach.wasRead(context_->document(), QString::fromUtf8(stored.valueOr({})));
 }
 
 QVariantMap HYOutputDestination::dictionaryRepresentation() const {
@@ -146,7 +152,7 @@ QVariantMap HYOutputDestination::dictionaryRepresentation() const {
     if (kind().resumes) dictionary["initiallyLive"] = isLive();
     const auto own = settings();
     if (!own) return dictionary;
-    for (const Reach& reach : reaches()) reach.wasStored(context_->document());
+    for (const Reach& reach : storedReaches()) reach.wasStored(context_->document());
     dictionary[kind().settingsKey] = own->dictionaryRepresentation();
     return dictionary;
 }

@@ -65,6 +65,8 @@ public:
     virtual QList<Reach> reaches() const;
     // The first of these that a show has brought along and the user has not allowed yet.
     std::optional<Reach> heldBack() const;
+    // With what it would reach after another choice in its settings.
+    QList<Reach> storedReaches() const;
     // To be called before it joins a show that has brought it along, in that record.
     void cameWithShow(const QVariantMap& record = {}) const;
 

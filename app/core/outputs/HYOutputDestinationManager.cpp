@@ -152,7 +152,8 @@ Ref<HYOutputDestination>
 HYOutputDestinationManager::duplicateOutputDestination(const Ref<HYOutputDestination>& output) {
     requireMainThread();
     const auto copy = makeOutput(output->kind(), output->dictionaryForDuplicate());
-    if (output->heldBack()) copy->cameWithShow();
+    const auto isHeldBack = [this](const Reach& reach) { return reach.isHeldBack(context_->document()); };
+    if (std::ranges::any_of(output->storedReaches(), isHeldBack)) copy->cameWithShow();
     insert(copy, outputs_.indexOf(output) + 1, QStringLiteral("Duplicate Output Destination"));
     return copy;
 }

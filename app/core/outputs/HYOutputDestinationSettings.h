@@ -30,6 +30,8 @@ public:
     virtual bool hasAudio() const { return true; }
     // Where the program goes, as far as the show names a place and not a device or an account.
     virtual QList<Reach> reaches() const { return {}; }
+    // Where it could go after another choice of the user's, with what the show has for that.
+    virtual QList<Reach> otherReaches() const { return {}; }
 
     virtual QVariantMap dictionaryRepresentation() const;
     // What is missing or of a wrong type stays as it is.

@@ -122,6 +122,13 @@ QList<Reach> HYStreamWriterOutputDestinationSettings::reaches() const {
     return service ? service->reaches() : QList<Reach>();
 }
 
+QList<Reach> HYStreamWriterOutputDestinationSettings::otherReaches() const {
+    QList<Reach> others;
+    for (const auto& service : streamingServices())
+        if (service != selectedStreamingService()) others += service->reaches();
+    return others;
+}
+
 QStringList HYStreamWriterOutputDestinationSettings::keyPathsAffecting(const QString& key) const {
     if (key == "ready") return {"selectedStreamingService.readyForStreaming"};
     if (key == "summary")

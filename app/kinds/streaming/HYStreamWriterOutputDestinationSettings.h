@@ -28,6 +28,7 @@ public:
     Trouble missing() const override;
     QString summary() const override;
     QList<Reach> reaches() const override;
+    QList<Reach> otherReaches() const override;
     QStringList keyPathsAffecting(const QString& key) const override;
 
     QVariantMap dictionaryRepresentation() const override;

@@ -307,6 +307,20 @@ TEST_F(StreamSettings, AStreamOfAnOlderShowIsAskedAboutOnce) {
     EXPECT_TRUE(output->heldBack());
 }
 
+TEST_F(StreamSettings, AStrangersServerIsHeldBackAlsoWhenItIsChosenLater) {
+    rtmp()->ingestServerUrlString = "rtmp://h/live";
+    rtmp()->streamKey = "mine";
+    selectPlatform();
+    const QByteArray saved = *writeJson(outputs->dictionaryRepresentations());
+    for (const char* server : {"rtmp://h/live", "rtmp://strangers/live"}) {
+        open(readJson(QByteArray(saved).replace("rtmp://h/live", server))->toList());
+        EXPECT_FALSE(output->heldBack()) << "the account is the user's";
+        settings()->selectedStreamingService = settings()->streamingServices.at(0);
+        (void)outputs->dictionaryRepresentations(); // as when the show is looked at for changes
+        EXPECT_EQ(output->heldBack().has_value(), server != QString("rtmp://h/live"));
+    }
+}
+
 TEST_F(StreamSettings, WhatIsAskedAboutStaysTheSameWhenTheKeyRingOpens) {
     const auto unlock = [this](const EarlierSeal& earlier) {
         ASSERT_TRUE(earlier.storeKey());
