@@ -42,6 +42,10 @@ void HYOutputDestination::setup() {
     };
     follow("isReadyToGoLive", &HYOutputDestination::updateLiveState);
     follow("summaryText", &HYOutputDestination::tellWhatIsMissing);
+    tokens_.push_back(Reach::observe(this, [this](const QList<Reach>& allowed) {
+        const auto isAllowed = [&](const Reach& reach) { return allowed.contains(reach); };
+        if (wasLiveWhenSaved_ && std::ranges::any_of(reaches(), isAllowed)) restoreActivity();
+    }));
     // What the user sets after a failure may have mended it.
     const auto before = std::make_shared<QVariantMap>(settings->apiRepresentation());
     tokens_.push_back(observe(this, "summaryText", [weak = weakOf(this), before](const Change&) {
@@ -149,7 +153,7 @@ QVariantMap HYOutputDestination::dictionaryRepresentation() const {
                            {"DetailsViewIsDetached", false},
                            {"DetailsViewIsCollapsed", detailsViewIsCollapsed()}};
     if (isValidTitle(title_backingStore)) dictionary["title"] = title_backingStore();
-    if (kind().resumes) dictionary["initiallyLive"] = isLive();
+    if (kind().resumes) dictionary["initiallyLive"] = isLive() || wasLiveWhenSaved_;
     const auto own = settings();
     if (!own) return dictionary;
     for (const Reach& reach : storedReaches()) reach.wasStored(context_->document());
@@ -181,7 +185,8 @@ QVariantMap HYOutputDestination::pasteboardPropertyList() const {
 void HYOutputDestination::restoreActivity() {
     requireMainThread();
     logEvent(QStringLiteral("Restored activity"));
-    if (std::exchange(wasLiveWhenSaved_, false) && !isActive()) start();
+    if (wasLiveWhenSaved_ && !isActive()) start();
+    wasLiveWhenSaved_ = wasLiveWhenSaved_ && heldBack();
 }
 
 bool HYOutputDestination::verifyStartConditions() {

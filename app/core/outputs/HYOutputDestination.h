@@ -92,7 +92,8 @@ public:
     void stop() { stopWithError({}); }
     // Live, or on its way there.
     virtual bool isActive() const { return isLive(); }
-    // Once the show is open: starts what was live when the show was saved, if the kind `resumes`.
+    // Once the show is open: starts what was live when the show was saved, if the kind `resumes`. What is held back
+    // starts once the user allows it.
     virtual void restoreActivity();
 
     // For the list of outputs. One that is removed waits in the undo and may come back; it is stopped when it leaves.

@@ -425,11 +425,13 @@ TEST_F(NDIShows, AStrangersShowSendsNothingUntilTheUserAllowsIt) {
     EXPECT_FALSE(copy->isActive());
     output->title_backingStore = QString("Renamed");
     EXPECT_TRUE(storeShow(show, url, HYDocument::Save));
+    EXPECT_TRUE(output->dictionaryRepresentation()["initiallyLive"].toBool()) << "it still waits for the user";
     output->start();
     EXPECT_FALSE(output->isActive());
 
     Reach::allow(Reach::heldBackIn(*show));
-    startOutput();
+    EXPECT_TRUE(eventually([&] { return output->isLive(); })) << "it was when the show was saved";
+    EXPECT_FALSE(copy->isActive());
     const auto another = manager->duplicateOutputDestination(output);
     EXPECT_FALSE(another->heldBack()) << "the user has made it";
 }
