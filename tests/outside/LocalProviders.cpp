@@ -5,7 +5,8 @@
 #include "platform/data/Json.h"
 #include "platform/testing/Testing.h"
 
-#include <QFile>
+#include <QDateTime>
+#include <QDir>
 #include <gtest/gtest.h>
 
 namespace vela::testing {
@@ -25,14 +26,16 @@ TEST(LocalProviders, PlayTwitchVimeoAndYouTube) {
     const QVariantMap settings{
         {"twitch", twitch.settings()}, {"vimeo", vimeo.settings()}, {"youtube", google.settings()}};
     ASSERT_TRUE(writeFileAtomically(path, *writeJson(settings)));
+    const QDir films = QFileInfo(ingest.certificate()).dir();
     QString told;
     EXPECT_TRUE(spinUntil(
         [&] {
             auto match = youTube.broadcast("match");
-            if (match.status == "ready" && !match.boundStreamID.isEmpty()) { // it begins with its stream
-                match.status = "live";
-                youTube.setBroadcast(match);
-            }
+            const QFileInfo film(films.filePath(LocalPlatform::keyOf(match.boundStreamID) + ".flv"));
+            const bool isStreamed = film.exists() && film.lastModified().secsTo(QDateTime::currentDateTime()) < 3;
+            const bool begins = match.status == "ready" && !match.boundStreamID.isEmpty(); // with its stream
+            if (begins) match.status = "live";
+            if (std::exchange(match.isStreamed, isStreamed) != isStreamed || begins) youTube.setBroadcast(match);
             const QString now = QStringLiteral("%1 %2\n").arg(match.status).arg(match.completions);
             if (std::exchange(told, now) != now) (void)writeFileAtomically(path + ".broadcast", now.toUtf8());
             return !QFile::exists(path);

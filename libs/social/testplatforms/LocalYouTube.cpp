@@ -100,7 +100,10 @@ LocalProvider::Reply LocalYouTube::listChat(const Request& request) const {
 }
 
 QVariantMap LocalYouTube::streamResource(const QString& id) const {
+    const bool isActive = std::ranges::any_of(
+        broadcasts_, [&](const Broadcast& each) { return each.isStreamed && each.boundStreamID == id; });
     return {{"id", id},
+            {"status", Map{{"streamStatus", isActive ? "active" : "inactive"}}},
             {"cdn", Map{{"ingestionInfo", Map{{"ingestionAddress", "rtmp://localhost:1/plain"},
                                               {"rtmpsIngestionAddress", ingestUrl()},
                                               {"streamName", keyOf(id)}}}}}};

@@ -14,7 +14,8 @@ public:
         QString scheduledStartTime = "2030-01-01T18:00:00Z";
         bool isMadeForKids = false;
         int viewers = 0;
-        int completions = 0; // how often it was asked to complete it
+        int completions = 0;     // how often it was asked to complete it
+        bool isStreamed = false; // whether a stream arrives
     };
     using LocalPlatform::LocalPlatform;
 

@@ -4,7 +4,7 @@
 
 namespace vela {
 
-// What does not change of a broadcast. Absent texts are null.
+// What a broadcast is, beside its status. Absent texts are null.
 struct NMYoutubeLiveBroadcastFields {
     QString id, title, broadcastDescription;
     QString scheduledStartTime; // as the API wrote it

@@ -72,9 +72,9 @@ public:
     Property<bool> streaming{this, "streaming"}; // from the first connection to the end, through all reconnects
     // Set before the last end of a stream that the user has stopped at this computer, who can be asked then.
     bool isStoppedByUser = false;
-    // The title of the broadcast that is open at the platform while nothing is streamed to it. Empty without one.
+    // The title of the broadcast that is open at the platform while nobody streams to it. Empty without one.
     Property<QString> openBroadcast{this, "openBroadcast"};
-    // For the user alone: ends it for everybody, for good.
+    // Asks the user whether it is over, and ends it for everybody, for good.
     virtual void endOpenBroadcast() {}
 
     // ---- For the services of platforms. From any thread.

@@ -220,6 +220,7 @@ TEST_F(SocialSource, TheChatOfAReopenedShowRunsFromItsStreamsStartToItsEnd) {
     streaming->endStreamWithPendingReconnect(false, [](const Error&) {});
     ASSERT_TRUE(eventually([&] { return !streaming->loading(); }));
     EXPECT_TRUE(readsChat()) << "viewers write on while the broadcast is open";
+    shows.answers = {"End Broadcast"};
     streaming->endOpenBroadcast();
     EXPECT_TRUE(eventually([&] { return !readsChat(); }));
 }

@@ -238,7 +238,9 @@ TEST_F(Platforms, YouTubeRenewsItsTokenOnceForEachRequest) {
     service->streaming = true;
     end(service);
     const auto endBroadcast = [&] {
+        const auto telling = Alert::setAnswerer([](Alert&) { return Alert::SecondButton; });
         service->endOpenBroadcast();
+        Alert::setAnswerer(telling);
         settleServices();
     };
     api.expireAccessTokens();
@@ -301,6 +303,45 @@ TEST_F(Platforms, AStopLeavesTheBroadcastAtYouTubeOpenUntilTheUserEndsIt) {
             [&] { return output->troubles->gravest().remedy == (each.completions ? "" : "End Broadcast"); }, 30000));
     }
     EXPECT_FALSE(service->dictionaryRepresentation().contains("ytBroadcast")) << "its end ends the choice";
+}
+
+// By a copy of the show, another row of it, or the computer that stands by.
+TEST_F(Platforms, ABroadcastThatIsOnAirFromElsewhereIsNotEndedFromHere) {
+    auto news = youTube.broadcast("news");
+    news.status = "live";
+    news.boundStreamID = "theirs";
+    const auto setStreamed = [&](bool is) {
+        news.isStreamed = is;
+        youTube.setBroadcast(news);
+    };
+    setStreamed(true);
+    const auto service = as<HYYouTubeStreamingService>(addOutput(youtube));
+    const auto select = [&] {
+        service->loadBroadcasts(false);
+        settleServices();
+        service->selectedBroadcast = service->broadcasts.at(0);
+        settleServices();
+    };
+    select();
+    EXPECT_EQ(service->openBroadcast(), "");
+    setStreamed(false);
+    select();
+    EXPECT_EQ(service->openBroadcast(), "News");
+
+    const struct {
+        bool isStreamed;
+        int answer, completions;
+    } cases[] = {{true, Alert::SecondButton, 0}, {false, Alert::FirstButton, 0}, {false, Alert::SecondButton, 1}};
+    for (const auto& each : cases) {
+        setStreamed(each.isStreamed); // since the list was loaded
+        QStringList told;
+        Alert::setAnswerer([&](Alert& alert) { return told.append(alert.messageText), each.answer; });
+        service->endOpenBroadcast();
+        settleServices();
+        EXPECT_EQ(told.value(0), "Is “News” over?");
+        EXPECT_EQ(told.value(1), each.isStreamed ? "“News” is on air from elsewhere." : "");
+        EXPECT_EQ(youTube.broadcast("news").completions, each.completions);
+    }
 }
 
 TEST_F(Platforms, AReopenedShowLeavesTheTextsAtYouTubeAlone) {

@@ -14,6 +14,8 @@ namespace vela {
 
 static const bool added = addStreamingServiceKind<HYYouTubeStreamingService>(NMYoutubeAccount::provider);
 
+static constexpr Seconds afterglow(60); // in which YouTube may still call a stream active that has ended
+
 HYYouTubeStreamingService::HYYouTubeStreamingService(Ref<NMAccount> account)
     : PlatformStreamingService(std::move(account), {"YouTube", "Y", "youtube"}) {}
 
@@ -92,13 +94,30 @@ void HYYouTubeStreamingService::updateSelection() {
 
 // What was found for the choice changes nothing about it.
 void HYYouTubeStreamingService::selectedBroadcastDidChange() {
+    updateOpenBroadcast();
     const auto broadcast = selectedBroadcast();
-    openBroadcast = broadcast && !started_ && broadcast->status() == u"live" ? broadcast->title : QString();
     if (!broadcast) return;
     if (started_ && started_->id == broadcast->id) started_ = broadcast;
     if (broadcast->id == preferredBroadcast()) return;
     preferredBroadcast = broadcast->id;
     rememberChoice(broadcast->title, broadcast->id);
+}
+
+void HYYouTubeStreamingService::updateOpenBroadcast() {
+    const auto broadcast = selectedBroadcast();
+    const bool isLive = broadcast && !started_ && broadcast->status() == u"live";
+    if (!isLive || openBroadcast() != broadcast->title) openBroadcast = QString();
+    if (!isLive) return;
+    askWhetherStreamedElsewhere(broadcast, [this, broadcast](std::optional<bool> isStreamed) {
+        if (!started_ && selectedBroadcast() == broadcast)
+            openBroadcast = isStreamed == false ? broadcast->title : QString();
+    });
+}
+
+void HYYouTubeStreamingService::askWhetherStreamedElsewhere(const Broadcast& broadcast,
+                                                            YouTubeStreamRequests::IsStreamed done) {
+    if (broadcast->id == endedID_ && Clock::now() - endedAt_ < afterglow) return done(false);
+    requests_.askWhetherStreamed(broadcast, done);
 }
 
 void HYYouTubeStreamingService::prepare(bool isReconnect, Prepared done) {
@@ -107,11 +126,10 @@ void HYYouTubeStreamingService::prepare(bool isReconnect, Prepared done) {
     started_ = selectedBroadcast();
     if (!started_) return done(false);
     openBroadcast = QString();
-    startedStreamID_ = started_->boundStreamID;
     statusBeforeStart_ = started_->status();
     streamRTMPSettings->broadcastServerUrlString =
         WebServices::shared().address(NMYoutubeAccount::provider, "web", "/watch?v=" + percentEncoded(started_->id));
-    startedStreamID_.isEmpty() ? useNewStream(done) : useBoundStream(done);
+    started_->boundStreamID.isEmpty() ? useNewStream(done) : useBoundStream(done);
 }
 
 bool HYYouTubeStreamingService::takeStream(const QVariantMap& stream) {
@@ -125,7 +143,7 @@ bool HYYouTubeStreamingService::takeStream(const QVariantMap& stream) {
 }
 
 void HYYouTubeStreamingService::useBoundStream(Prepared done) {
-    requests_.loadLiveStreamWithID(startedStreamID_, [=, this](const QVariantMap& stream) {
+    requests_.loadLiveStreamWithID(started_->boundStreamID, [=, this](const QVariantMap& stream) {
         if (!takeStream(stream)) {
             log("Error fetching availabile live streams");
             if (mayAlert())
@@ -158,7 +176,7 @@ void HYYouTubeStreamingService::useNewStream(Prepared done) {
                                                    "to a given broadcast while preparing for automatic reconnect.");
             if (!isBound) return fail(outcome.arg("failed"));
             logProgress(outcome.arg("succeeded"));
-            startedStreamID_ = id;
+            started_->boundStreamID = id;
             started_->start();
             done(true);
         });
@@ -167,7 +185,11 @@ void HYYouTubeStreamingService::useNewStream(Prepared done) {
 
 void HYYouTubeStreamingService::end(Ended done) {
     if (const auto broadcast = std::exchange(started_, {})) {
-        if (!hasRun()) broadcast->updateStatus(statusBeforeStart_);
+        if (hasRun()) {
+            endedID_ = broadcast->id;
+            endedAt_ = Clock::now();
+        } else
+            broadcast->updateStatus(statusBeforeStart_);
         selectedBroadcastDidChange();
         if (hasRun() && isStoppedByUser && preferredBroadcastEndEventWithShowEnd()) askWhetherItIsOver(broadcast);
         loadBroadcasts(true);
@@ -183,29 +205,40 @@ void HYYouTubeStreamingService::askWhetherItIsOver(const Broadcast& broadcast) {
         {"Keep It Open", "End Broadcast"});
     alert.style = Alert::Informational;
     alert.cancelButton = 0;
-    alert.beginSheet(nullptr, [weak = weakOf(this), broadcast](int response, bool) {
+    Alert::withdraw(question_); // the stop's own, when the button is pressed
+    question_ = alert.beginSheet(nullptr, [weak = weakOf(this), broadcast](int response, bool) {
         const auto self = weak.lock();
         if (self && response == Alert::SecondButton) self->endBroadcast(broadcast);
     });
 }
 
 void HYYouTubeStreamingService::endOpenBroadcast() {
-    if (const auto broadcast = selectedBroadcast()) endBroadcast(broadcast);
+    if (const auto broadcast = selectedBroadcast()) askWhetherItIsOver(broadcast);
 }
 
 // The user may have chosen another one before answering.
 void HYYouTubeStreamingService::endBroadcast(const Broadcast& broadcast) {
     takeTurn([this, broadcast] {
         if (started_ && started_->id == broadcast->id) return finishTurn(); // it is on air again
-        requests_.completeBroadcast(broadcast, [this, broadcast](const Error& error) {
-            if (!error && broadcast->id == preferredBroadcast()) { // nothing to look for
-                preferredBroadcast = QString();
-                chosenTitle = QString();
-                if (const auto selected = selectedBroadcast()) selected->stop();
-                selectedBroadcast = nullptr;
-            }
+        const auto finish = [this] {
             loadBroadcasts(true);
             finishTurn();
+        };
+        askWhetherStreamedElsewhere(broadcast, [=, this](std::optional<bool> isStreamed) {
+            if (isStreamed == true) {
+                showAlertWith(QStringLiteral("“%1” is on air from elsewhere.").arg(broadcast->title),
+                              "Another output, show or computer streams to it. Stop that stream first.");
+                return finish();
+            }
+            requests_.completeBroadcast(broadcast, [=, this](const Error& error) {
+                if (!error && broadcast->id == preferredBroadcast()) { // nothing to look for
+                    preferredBroadcast = QString();
+                    chosenTitle = QString();
+                    if (const auto selected = selectedBroadcast()) selected->stop();
+                    selectedBroadcast = nullptr;
+                }
+                finish();
+            });
         });
     });
 }

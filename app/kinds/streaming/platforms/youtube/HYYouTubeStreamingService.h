@@ -2,6 +2,10 @@
 
 #include "app/kinds/streaming/platforms/PlatformStreamingService.h"
 #include "app/kinds/streaming/platforms/youtube/YouTubeStreamRequests.h"
+#include "platform/threads/HostClock.h"
+
+#include <QPointer>
+#include <QWidget>
 
 namespace vela {
 
@@ -44,6 +48,9 @@ private:
     void didFailToLoadBroadcasts(const Error& error, bool restartOnAuthFail);
     void updateSelection();
     void selectedBroadcastDidChange();
+    void updateOpenBroadcast();
+    // From another show, output or computer.
+    void askWhetherStreamedElsewhere(const Broadcast& broadcast, YouTubeStreamRequests::IsStreamed done);
     void askWhetherItIsOver(const Broadcast& broadcast);
     void endBroadcast(const Broadcast& broadcast);
     void useBoundStream(Prepared done);
@@ -52,7 +59,10 @@ private:
 
     YouTubeStreamRequests requests_{*this};
     Broadcast started_; // from the start to the end, whatever is selected meanwhile
-    QString startedStreamID_, statusBeforeStart_;
+    QString statusBeforeStart_;
+    QString endedID_; // of the broadcast whose stream ended here last, and when that was
+    Clock::time_point endedAt_;
+    QPointer<QWidget> question_;
 };
 
 } // namespace vela

@@ -139,6 +139,16 @@ void YouTubeStreamRequests::updateStreamForBroadcast(const Broadcast& broadcast)
          });
 }
 
+void YouTubeStreamRequests::askWhetherStreamed(const Broadcast& broadcast, IsStreamed done) {
+    if (broadcast->boundStreamID.isEmpty()) return done(false);
+    send("GET", "liveStreams?part=status&id=" + percentEncoded(broadcast->boundStreamID), {},
+         [done](const JsonAnswer& answer) {
+             if (!answer || answer.refusal()) return done({});
+             const auto streams = objectsOf(answer.object.value("items")).value_or(QList<QVariantMap>());
+             done(textAt(streams.value(0), {"status", "streamStatus"}) == u"active");
+         });
+}
+
 void YouTubeStreamRequests::completeBroadcast(const Broadcast& broadcast, std::function<void(const Error&)> done) {
     const QString path =
         "liveBroadcasts/transition?broadcastStatus=complete&part=id&id=" + percentEncoded(broadcast->id);

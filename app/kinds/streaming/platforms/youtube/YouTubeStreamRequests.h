@@ -21,6 +21,9 @@ public:
     void bindStreamWithID(const QString& streamID, const Broadcast& broadcast, std::function<void(bool)> done);
     // Writes the service's title and description to the broadcast.
     void updateStreamForBroadcast(const Broadcast& broadcast);
+    // Whether a stream arrives there, from whatever computer. None without an answer, of which nobody is told.
+    using IsStreamed = std::function<void(std::optional<bool>)>;
+    void askWhetherStreamed(const Broadcast& broadcast, IsStreamed done);
     void completeBroadcast(const Broadcast& broadcast, std::function<void(const Error&)> done);
 
     static QString resolutionFor(int height);
