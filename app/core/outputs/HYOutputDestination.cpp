@@ -53,7 +53,8 @@ void HYOutputDestination::setup() {
             const auto self = weak.lock();
             if (!self || self->isCleanedUp()) return;
             const QVariantMap now = self->settings->apiRepresentation();
-            if (std::exchange(*before, now) != now && !self->isActive()) self->troubles->tell(latestEvent, {});
+            if (std::exchange(*before, now) == now || self->isActive()) return;
+            for (const QString& subject : {failure, notice}) self->troubles->tell(subject, {});
         });
     }));
 }
@@ -189,6 +190,12 @@ void HYOutputDestination::restoreActivity() {
     wasLiveWhenSaved_ = wasLiveWhenSaved_ && heldBack();
 }
 
+void HYOutputDestination::start() {
+    if (!isActive())
+        for (const QString& subject : {failure, notice}) troubles->withdraw(subject);
+    begin();
+}
+
 bool HYOutputDestination::verifyStartConditions() {
     if (!isInShow_ || !isReadyToGoLive()) return false;
     const auto reach = heldBack();
@@ -212,13 +219,14 @@ void HYOutputDestination::tellWhatIsMissing() {
 
 void HYOutputDestination::log(HYLogEventLevel level, const QString& message, const QString& recoveryMessage) {
     const auto record = troubles();
-    make<HYLogEvent>(message, refOf(this), level, recoveryMessage, [record] { record->withdraw(latestEvent); });
-    if (level == HYLogEventLevel::event) return record->tell(latestEvent, {});
-    record->tell(latestEvent,
-                 {.text = message,
-                  .weight = level == HYLogEventLevel::error ? Trouble::Weight::Error : Trouble::Weight::Warning,
-                  .advice = recoveryMessage,
-                  .kind = recoveryMessage.isEmpty() ? Trouble::Kind::Event : Trouble::Kind::CallsForUser});
+    const bool isError = level == HYLogEventLevel::error;
+    const QString subject = isError ? failure : notice;
+    make<HYLogEvent>(message, refOf(this), level, recoveryMessage, [=] { record->withdraw(subject); });
+    if (level == HYLogEventLevel::event) return;
+    record->tell(subject, {.text = message,
+                           .weight = isError ? Trouble::Weight::Error : Trouble::Weight::Warning,
+                           .advice = recoveryMessage,
+                           .kind = recoveryMessage.isEmpty() ? Trouble::Kind::Event : Trouble::Kind::CallsForUser});
 }
 
 void HYOutputDestination::logError(const Error& error) {
@@ -235,6 +243,7 @@ void HYOutputDestination::didStart(const Error& error) {
 }
 
 void HYOutputDestination::didStop(const Error& error) {
+    troubles->withdraw(notice);
     report(HYOutputDestinationDidStopNotification, error);
 }
 

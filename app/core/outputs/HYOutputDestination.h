@@ -14,7 +14,7 @@ namespace vela {
 // The base of everything that carries the program, or one source, out of a show. Made and restored by the thread that
 // reads the show; from then on changed on the main thread and read on any.
 //
-// A kind makes its settings, does `start` and `stopWithError`, tells how they went with `didStart` and `didStop`, and
+// A kind makes its settings, does `begin` and `stopWithError`, tells how they went with `didStart` and `didStop`, and
 // adds itself with `addOutputKind`. One that is fed with frames and a mix derives from HYWriterOutputDestination.
 // Overrides of what is not pure call the base.
 class HYOutputDestination : public Object, public HYLogEventEmitter, public HYHasSourceUses {
@@ -87,7 +87,7 @@ public:
     bool verifyStartConditions();
     bool verifyStopConditions() const { return true; }
     // The outcomes are told by the notifications below.
-    virtual void start() = 0;
+    void start();
     virtual void stopWithError(const Error& reason) = 0;
     void stop() { stopWithError({}); }
     // Live, or on its way there.
@@ -104,7 +104,8 @@ public:
     // ---- Telling the operator. From any thread.
 
     Property<Ref<Troubles>> troubles{this, "troubles", make<Troubles>()};
-    // What happened. It takes the place of what happened before; an error with a recovery message calls for the user.
+    // What happened. A warning is shown until the run ends, an error until the next start or a change of settings. One
+    // with a recovery message calls for the user.
     void logEvent(const QString& message) { log(HYLogEventLevel::event, message); }
     void logWarning(const QString& message) { log(HYLogEventLevel::warning, message); }
     void logError(const QString& message, const QString& recoveryMessage) {
@@ -113,8 +114,7 @@ public:
     // With what lies behind it, and its own recovery suggestion or else the kind's.
     void logError(const Error& error);
     virtual QString errorRecoveryMessage() const { return {}; }
-    void clearNeedsUserIntervention() { troubles->withdraw(latestEvent); }
-    void unstickNeedsUserIntervention() { troubles->release(latestEvent); }
+    void clearNeedsUserIntervention() { troubles->withdraw(failure); }
 
 protected:
     void setup() override;
@@ -125,6 +125,8 @@ protected:
     virtual void willLeaveShow() {}
     virtual void willCleanUp() {}
 
+    // Starts it, if nothing is missing.
+    virtual void begin() = 0;
     // The base calls `updateLiveState` when the readiness changes, a kind when it starts or stops.
     void updateLiveState();
     // LiveStartup, Live or LiveShutdown; none while it does not run.
@@ -134,7 +136,7 @@ protected:
     void didStop(const Error& error);
 
 private:
-    static inline const QString latestEvent = QStringLiteral("latest event"); // a subject of troubles
+    static inline const QString failure = QStringLiteral("failure"), notice = QStringLiteral("notice"); // subjects
     void log(HYLogEventLevel level, const QString& message, const QString& recoveryMessage = {});
     bool isReady() const;
     QString summary() const;

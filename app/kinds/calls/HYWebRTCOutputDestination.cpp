@@ -107,7 +107,7 @@ void HYWebRTCOutputDestination::willLeaveShow() {
     HYWriterOutputDestination::willLeaveShow();
 }
 
-void HYWebRTCOutputDestination::start() {
+void HYWebRTCOutputDestination::begin() {
     if (isRunning_) return didStart(HYOutputDestinationError::errorWithCode(HYOutputDestinationError::AlreadyActive));
     if (!verifyStartConditions()) return;
     isRunning_ = true;

@@ -35,7 +35,6 @@ public:
     explicit HYWebRTCOutputDestination(const Ref<HYOutputDestinationContext>& context);
 
     Ref<HYWebRTCOutputSettings> callSettings() const;
-    void start() override;
     void stopWithError(const Error& reason) override;
     QVariantMap dictionaryForDuplicate() const override;
     void videoProviderProvidesVideoFrame(HYVideoProvider& provider, const FrameSupplier& supplier) override;
@@ -54,6 +53,7 @@ public:
     void removeAudioDelegate(const HYAudioDataProviderDelegate* delegate) override;
 
 protected:
+    void begin() override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
     std::optional<HYLiveState> runningState() const override;
     void didJoinShow() override;

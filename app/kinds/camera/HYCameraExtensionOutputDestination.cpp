@@ -175,7 +175,7 @@ void HYCameraExtensionOutputDestination::withdraw() {
     lock.unlock();
 }
 
-void HYCameraExtensionOutputDestination::start() {
+void HYCameraExtensionOutputDestination::begin() {
     if (isRunning_) return didStart(HYOutputDestinationError::errorWithCode(HYOutputDestinationError::AlreadyActive));
     if (!verifyStartConditions()) return;
     isRunning_ = true;

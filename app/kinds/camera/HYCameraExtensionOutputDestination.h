@@ -34,11 +34,11 @@ public:
     using HYWriterOutputDestination::HYWriterOutputDestination;
 
     bool isAPIStartStoppable() const override { return false; }
-    void start() override;
     void stopWithError(const Error& reason) override;
     void videoProviderProvidesVideoFrame(HYVideoProvider& provider, const FrameSupplier& supplier) override;
 
 protected:
+    void begin() override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
     std::optional<HYLiveState> runningState() const override;
     void didJoinShow() override;

@@ -145,13 +145,12 @@ void HYStreamWriterOutputDestination::stopExpecting() {
     stepTimer_.cancel();
 }
 
-void HYStreamWriterOutputDestination::start() {
+void HYStreamWriterOutputDestination::begin() {
     if (!verifyStartConditions()) return;
     if (service_) return didStart(Failure::errorWithCode(Failure::AlreadyActive));
     service_ = streamSettings()->selectedStreamingService();
     service_->isStoppedByUser = false;
     service_->publicURLHasBeenSubmitted = false;
-    clearNeedsUserIntervention();
     startFromReconnect(false);
 }
 
@@ -223,7 +222,7 @@ Result<Ref<HYOutputDispatcher>> HYStreamWriterOutputDestination::makeDispatcher(
 void HYStreamWriterOutputDestination::didConnect() {
     streamSettings()->startUpStreaming = false;
     presentDetails(Details::Status);
-    unstickNeedsUserIntervention(); // what was said of the lost connection
+    clearNeedsUserIntervention(); // what was said of the lost connection
     isReconnecting() ? logWarning(QStringLiteral("Reconnected to RTMP host.")) : logEvent(QStringLiteral("Started"));
     isReconnecting = false;
     service_->streaming = true;

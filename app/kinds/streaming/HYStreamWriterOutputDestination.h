@@ -19,11 +19,11 @@ public:
     // From the loss of a connection until there is another, or a stop.
     Property<bool> isReconnecting{this, "isReconnecting"};
 
-    void start() override;
     void stopWithError(const Error& reason) override;
     void outputDispatcherDidFinishWithError(HYOutputDispatcher& dispatcher, const Error& error) override;
 
 protected:
+    void begin() override;
     void setup() override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
     void didJoinShow() override;

@@ -37,7 +37,7 @@ struct ReelSettings : HYOutputDestinationSettings {
 struct ReelOutput : HYWriterOutputDestination {
     using HYWriterOutputDestination::HYWriterOutputDestination;
     Ref<HYOutputDestinationSettings> makeSettings() override { return make<ReelSettings>(context()); }
-    void start() override {
+    void begin() override {
         if (!verifyStartConditions()) return;
         startRun([this] { return make<HYOutputDispatcher>(context(), videoProvider(), reel, 0); },
                  [this](const Result<void>& result) { didStart(result.error()); });

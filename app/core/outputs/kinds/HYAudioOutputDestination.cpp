@@ -154,7 +154,7 @@ Ref<HYAudioOutputDestinationSettings> HYAudioOutputDestination::ownSettings() co
     return std::static_pointer_cast<HYAudioOutputDestinationSettings>(settings());
 }
 
-void HYAudioOutputDestination::start() {
+void HYAudioOutputDestination::begin() {
     if (isRunning_) return didStart(outputError(HYOutputDestinationError::AlreadyActive));
     ownSettings()->lookUpDevice(); // the default may be another one by now
     if (!verifyStartConditions()) return;
@@ -165,7 +165,6 @@ void HYAudioOutputDestination::start() {
     isRunning_ = ownSettings()->keepsDevice = true;
     audioProvider()->startAudioProvider();
     followChanges();
-    clearNeedsUserIntervention();
     updateLiveState();
     logEvent(QStringLiteral("Started"));
     HYDiagnostics::shared().reportEventWithName("AudioPlayoutStarted");

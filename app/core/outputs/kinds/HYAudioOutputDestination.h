@@ -45,11 +45,11 @@ public:
     using HYWriterOutputDestination::HYWriterOutputDestination;
 
     bool isVideoContentProducer() const override { return false; }
-    void start() override;
     void stopWithError(const Error& reason) override;
     QString errorRecoveryMessage() const override;
 
 protected:
+    void begin() override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
     std::optional<HYLiveState> runningState() const override;
 

@@ -212,7 +212,7 @@ Error HYFullscreenOutputDestination::screenIsMissing() const {
                                  : reason.advice);
 }
 
-void HYFullscreenOutputDestination::start() {
+void HYFullscreenOutputDestination::begin() {
     if (!verifyStartConditions()) return;
     if (window_) return didStart(HYOutputDestinationError::errorWithCode(HYOutputDestinationError::AlreadyActive));
     QScreen* screen = chosenScreen();
@@ -226,7 +226,6 @@ void HYFullscreenOutputDestination::start() {
     runningOutputs().add(refOf(this));
     moveAllWindowsAway();
     watchOpeningWindows();
-    clearNeedsUserIntervention();
     updateLiveState();
     logEvent(QStringLiteral("Started"));
     HYDiagnostics::shared().reportEventWithName("FullscreenStarted");

@@ -34,7 +34,6 @@ class HYFullscreenOutputDestination : public HYWriterOutputDestination {
 public:
     using HYWriterOutputDestination::HYWriterOutputDestination;
 
-    void start() override;
     void stopWithError(const Error& reason) override;
     void restoreActivity() override;
     // Whether it runs and covers the screen of that window.
@@ -44,6 +43,7 @@ public:
     void videoProviderProvidesVideoFrame(HYVideoProvider& provider, const FrameSupplier& supplier) override;
 
 protected:
+    void begin() override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
     std::optional<HYLiveState> runningState() const override;
 

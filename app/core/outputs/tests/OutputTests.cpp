@@ -78,7 +78,7 @@ class TapeOutput : public HYWriterOutputDestination {
 public:
     using HYWriterOutputDestination::HYWriterOutputDestination;
     Ref<TapeSettings> tape() const { return std::static_pointer_cast<TapeSettings>(settings()); }
-    void start() override {
+    void begin() override {
         if (!verifyStartConditions()) return;
         startRun([this] { return make<HYOutputDispatcher>(context(), videoProvider(), next, audioProviderAudioMix()); },
                  [this](const Result<void>& result) { starts.push_back(int(result.error().code())); });
@@ -86,8 +86,12 @@ public:
     void stopWithError(const Error&) override {
         stopRun(
             [self = refOf(this)](const Result<void>& result) { self->stops.push_back(int(result.error().code())); });
+        logEvent("Stopped");
+        didStop({});
     }
-    QString errorRecoveryMessage() const override { return "Change the tape."; }
+    QString errorRecoveryMessage() const override { return advice; }
+
+    QString advice = "Change the tape.";
 
     Ref<KeepingWriter> next = make<KeepingWriter>();
     std::vector<int> starts, stops;
@@ -278,13 +282,38 @@ TEST_F(Outputs, AWriterThatFailsStopsItsOutputAndCallsForTheOperator) {
     ASSERT_TRUE(spinUntil([&] { return !output->stops.empty(); }));
     EXPECT_EQ(manager->recordState(), HYLiveState::Preview);
 
-    output->logEvent("Stopped");
     const Trouble trouble = output->troubles->gravest();
     EXPECT_EQ(trouble.text + ' ' + trouble.advice, "Torn. Change the tape.");
     EXPECT_TRUE(manager->hasOutputDestinationsRequestingUserAttention());
     output->troubles->withdraw(trouble.subject);
     EXPECT_TRUE(output->troubles->isEmpty());
     EXPECT_FALSE(manager->hasOutputDestinationsRequestingUserAttention());
+}
+
+// Also if there is nothing that the operator could do about it.
+TEST_F(Outputs, WhatHasFailedIsToldUntilTheNextStartOrAChangeOfSettings) {
+    const auto output = add();
+    output->advice = "";
+    const auto fail = [&] {
+        output->next = make<KeepingWriter>();
+        output->start();
+        ASSERT_TRUE(spinUntil([&] { return output->isLive(); }));
+        EXPECT_TRUE(output->troubles->isEmpty());
+        output->logWarning("Thin");
+        output->next->fail(Error::describing("test", 1, "Torn."));
+        ASSERT_TRUE(spinUntil([&] { return !output->isLive(); }));
+        ASSERT_EQ(output->troubles->shown().size(), 1) << "the warning was about the run";
+        EXPECT_EQ(output->troubles->gravest().text, "Torn.");
+    };
+    ASSERT_NO_FATAL_FAILURE(fail());
+    output->logEvent("Something else");
+    EXPECT_FALSE(output->troubles->isEmpty());
+    output->tape()->length = 60;
+    EXPECT_TRUE(output->troubles->isEmpty());
+    for (const QString& advice : {QString(), QStringLiteral("Change the tape.")}) {
+        ASSERT_NO_FATAL_FAILURE(fail()); // and the start ends what failed before
+        output->advice = advice;
+    }
 }
 
 TEST_F(Outputs, ARunSaysThatItsMixIsMutedAndItsCameraIsDead) {

@@ -161,7 +161,7 @@ void HYNDIWriterOutputDestination::rename() {
 
 // ---- Running
 
-void HYNDIWriterOutputDestination::start() {
+void HYNDIWriterOutputDestination::begin() {
     if (!verifyStartConditions()) return;
     if (isActive()) return didStart(OutputError::errorWithCode(OutputError::AlreadyActive));
     if ((startsWhenClosed_ = isClosing_)) return;
@@ -248,7 +248,6 @@ void HYNDIWriterOutputDestination::failsafeSourceDidVanish(const QString& name, 
 
 void HYNDIWriterOutputDestination::failsafeSourceDidReappear(const QString&, HYNDISenderSettings&) {
     clearNeedsUserIntervention();
-    unstickNeedsUserIntervention();
 }
 
 } // namespace vela

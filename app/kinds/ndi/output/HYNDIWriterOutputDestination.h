@@ -19,7 +19,6 @@ public:
 
     QString defaultTitle() const override { return QStringLiteral("NDI"); }
     QList<Reach> reaches() const override;
-    void start() override;
     void stopWithError(const Error& reason) override;
     bool isActive() const override { return startsWhenClosed_ || HYWriterOutputDestination::isActive(); }
 
@@ -31,6 +30,7 @@ public:
     void failsafeSourceDidReappear(const QString& name, HYNDISenderSettings&) override;
 
 protected:
+    void begin() override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
     void didJoinShow() override;
     void willLeaveShow() override;

@@ -87,8 +87,8 @@ std::optional<HYLiveState> HYImageWriterOutputDestination::runningState() const 
     return schedule_ ? std::optional(HYLiveState::Live) : std::nullopt;
 }
 
-void HYImageWriterOutputDestination::start() {
-    if (!mayStart([this] { start(); })) return;
+void HYImageWriterOutputDestination::begin() {
+    if (!mayStart([this] { begin(); })) return;
     {
         std::lock_guard lock(mutex_);
         schedule_.emplace();

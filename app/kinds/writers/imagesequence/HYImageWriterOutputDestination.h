@@ -14,8 +14,6 @@ public:
     Ref<HYImageWriterSettings> imageWriterSettings() const;
     QString defaultTitle() const override { return QStringLiteral("Image Writer"); }
 
-    // While it runs, it begins anew.
-    void start() override;
     void stopWithError(const Error& reason) override;
     void videoProviderProvidesVideoFrame(HYVideoProvider& provider, const FrameSupplier& supplier) override;
 
@@ -25,6 +23,7 @@ public:
     Property<int64_t> writtenFileCount{this, "writtenFileCount"}, droppedFileCount{this, "droppedFileCount"};
 
 protected:
+    void begin() override; // anew while it runs
     void setup() override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
     std::optional<HYLiveState> runningState() const override;

@@ -80,7 +80,7 @@ Result<Ref<HYOutputDispatcher>> HYPlayoutWriterOutputDestination::makeDispatcher
     return dispatcher;
 }
 
-void HYPlayoutWriterOutputDestination::start() {
+void HYPlayoutWriterOutputDestination::begin() {
     if (!verifyStartConditions()) return;
     if (isActive()) return didStart(OutputError::errorWithCode(OutputError::AlreadyActive));
     startRun([this] { return makeDispatcher(); },
@@ -121,7 +121,6 @@ void HYPlayoutWriterOutputDestination::deviceDidDisappear(const QString& name) {
 
 void HYPlayoutWriterOutputDestination::deviceDidReappear(const QString&) {
     clearNeedsUserIntervention();
-    unstickNeedsUserIntervention();
 }
 
 } // namespace vela

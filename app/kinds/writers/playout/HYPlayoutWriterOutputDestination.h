@@ -12,13 +12,13 @@ public:
     using HYWriterOutputDestination::HYWriterOutputDestination;
     Ref<HYPlayoutSettings> playoutSettings() const { return std::static_pointer_cast<HYPlayoutSettings>(settings()); }
 
-    void start() override;
     void stopWithError(const Error& reason) override;
 
     void deviceDidDisappear(const QString& name) override;
     void deviceDidReappear(const QString& name) override;
 
 protected:
+    void begin() override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
     void didJoinShow() override;
     void willLeaveShow() override;

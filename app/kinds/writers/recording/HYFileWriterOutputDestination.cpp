@@ -79,10 +79,9 @@ void HYFileWriterOutputDestination::willLeaveShow() {
     FileOutputDestination::willLeaveShow();
 }
 
-void HYFileWriterOutputDestination::start() {
+void HYFileWriterOutputDestination::begin() {
     if (isActive()) return didStart(OutputError::errorWithCode(OutputError::AlreadyActive));
     otherFolder_.clear();
-    unstickNeedsUserIntervention(); // what was said of the last recording
     const double delay = UserDefaults::standard().doubleValue("MovieRecordingDelay");
     if (!(delay > 0.001)) return startNow();
     delayedStart_ = Timer::once(Queue::main(), Seconds(delay), [weak = weakOf(this)] {

@@ -12,8 +12,6 @@ public:
     using FileOutputDestination::FileOutputDestination;
     Ref<HYRecordSettings> recordSettings() const { return std::static_pointer_cast<HYRecordSettings>(settings()); }
 
-    // After the user's "MovieRecordingDelay".
-    void start() override;
     void stopWithError(const Error& reason) override;
     bool isActive() const override { return delayedStart_.has_value() || FileOutputDestination::isActive(); }
 
@@ -24,6 +22,7 @@ public:
     Property<unsigned> timeRemainingStatus{this, "timeRemainingStatus", Plenty};
 
 protected:
+    void begin() override; // after the user's "MovieRecordingDelay"
     Ref<HYOutputDestinationSettings> makeSettings() override;
     void didJoinShow() override;
     void willLeaveShow() override;

@@ -37,7 +37,7 @@ std::optional<HYLiveState> HYFileUploaderOutputDestination::runningState() const
     return fileUploaderSettings()->isUploading() ? std::optional(HYLiveState::Live) : std::nullopt;
 }
 
-void HYFileUploaderOutputDestination::start() {
+void HYFileUploaderOutputDestination::begin() {
     if (isActive()) return;
     // The folder was there when the button to start was offered: its volume has been taken away.
     if (isInShow() && !isReadyToGoLive() && liveState() == HYLiveState::Preview)

@@ -11,13 +11,13 @@ public:
     using HYOutputDestination::HYOutputDestination;
     Ref<HYFileUploaderSettings> fileUploaderSettings() const;
 
-    void start() override;
     void stopWithError(const Error& reason) override;
     QString defaultTitle() const override { return kind().name; }
     QString errorRecoveryMessage() const override;
     bool isVideoContentProducer() const override { return false; }
 
 protected:
+    void begin() override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
     std::optional<HYLiveState> runningState() const override;
 

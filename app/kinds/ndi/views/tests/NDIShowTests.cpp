@@ -364,6 +364,7 @@ TEST_F(NDIShows, StartsStopsAndRenamesInQuickSuccession) {
     startOutput();
     EXPECT_EQ(starts, (QList<int64_t>{-2, -6, 0}));
     EXPECT_EQ(output->writer()->videoFormatDescription()->dimensions, QSize(7680, 16));
+    EXPECT_EQ(output->troubles->gravest().text, "The video size is too large. Sending 7680 × 16.");
 
     output->title_backingStore = QString("NDI® Cam 1!");
     EXPECT_TRUE(eventually([&] { return output->isLive() && onTheNetwork().size() == 1; }));

@@ -215,6 +215,7 @@ TEST_F(Playout, AShowPlaysUntilItsCardGoes) {
     ASSERT_TRUE(eventually([&] { return output->isLive(); }));
     card->fault = "It is too hot.";
     EXPECT_TRUE(eventually([&] { return !output->isLive(); }));
+    EXPECT_EQ(output->troubles->gravest().text, "It is too hot.");
 }
 
 TEST_F(Playout, TheStoredFormatsOfAnAbsentCardDoNotReachAnother) {
