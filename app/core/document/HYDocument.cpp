@@ -317,17 +317,20 @@ bool HYDocument::isDocumentEdited() const {
 }
 
 void HYDocument::revertDocumentToSaved() {
-    const auto revert = [self = refOf(this)](bool mayGoOffAir) {
-        if (mayGoOffAir)
+    askWhetherToRevert([self = refOf(this)](bool mayRevert) {
+        if (mayRevert)
             HYDocumentController::sharedDocumentController().revertDocument(self, HYDocumentController::presentFailure);
-    };
+    });
+}
+
+void HYDocument::askWhetherToRevert(Answer then) {
     questions_->ask(
         {QStringLiteral("Do you want to revert the document \"%1\" to the saved version?").arg(displayName()),
          "Your current changes will be lost.",
          {"Revert", "Cancel"}},
-        [self = refOf(this), revert](int answer) {
-            if (answer != Alert::FirstButton || self->isClosed()) return;
-            self->documentCanClose() ? revert(true) : self->askWhetherToGoOffAir(revert);
+        [self = refOf(this), then = std::move(then)](int answer) {
+            if (answer != Alert::FirstButton || self->isClosed()) return then(false);
+            self->documentCanClose() ? then(true) : self->askWhetherToGoOffAir(then);
         });
 }
 

@@ -74,6 +74,8 @@ public:
     // Closes it unless the user wants it to stay; `then` hears which.
     void requestClose(Answer then = {});
     void askWhetherToGoOffAir(Answer then);
+    // Also whether it may go off air, if need be.
+    void askWhetherToRevert(Answer then);
     // For a disk that does not answer: what is not saved is offered at the next launch. False when that fails.
     bool keepCopyInsteadOfSaving();
     // Without a question.

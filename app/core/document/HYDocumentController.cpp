@@ -13,6 +13,7 @@
 #include "app/core/document/ShowSaver.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/outputs/dispatch/HYOutputDispatcher.h"
+#include "app/core/show/HYShowController.h"
 #include "app/core/show/ShowAttachment.h"
 #include "app/core/undo/DocumentUndo.h"
 #include "platform/data/Bundle.h"
@@ -76,6 +77,37 @@ void prepareWindows(HYDocument& document) {
     const UndoDisabled noUndo(document.undo);
     for (const auto& attachment : document.attachments()) attachment->prepareWindows();
 }
+
+// What a show may lose: what was on air or changed when the user agreed to that.
+class Agreement {
+public:
+    explicit Agreement(HYDocument& document) : isShowOnAir_(isOnAir(document)), outputs_(outputsOnAir(document)) {
+        document.commands()->finalizeUserInput();
+        edits_ = NotificationCenter::shared().observe(&document, UndoManagerDidOpenUndoGroupNotification,
+                                                      document.undoManager().get(),
+                                                      [isEdited = isEdited_](Notification&) { *isEdited = true; });
+    }
+    bool covers(HYDocument& document) const {
+        document.commands()->finalizeUserInput(); // what is being typed counts, too
+        const auto isKnown = [this](const QString& output) { return outputs_.contains(output); };
+        return !*isEdited_ && (isShowOnAir_ || !isOnAir(document)) &&
+               std::ranges::all_of(outputsOnAir(document), isKnown);
+    }
+
+private:
+    static bool isOnAir(const HYDocument& document) { return document.showController->showState() != HYLiveState::Off; }
+    static QStringList outputsOnAir(const HYDocument& document) {
+        QStringList found;
+        for (const auto& output : document.outputDestinationManager->toArray())
+            if (output->isActive()) found.append(output->uuid());
+        return found;
+    }
+
+    const bool isShowOnAir_;
+    const QStringList outputs_;
+    const std::shared_ptr<std::atomic<bool>> isEdited_ = std::make_shared<std::atomic<bool>>(false);
+    Token edits_;
+};
 
 void reportOpened(const HYDocument& document, int documentCount) {
     const QSize size = document.videoSize();
@@ -383,9 +415,10 @@ void HYDocumentController::openRecoveryCopy(const RecoveryCopy& copy) {
     else if (const auto stored = documentForURL(copy.document); !stored)
         loadOnce(copy.document, read, adopt, presentFailure);
     else {
+        const Ask ask = [](HYDocument& show, HYDocument::Answer then) { show.canCloseDocument(std::move(then)); };
         const auto takePlace = [=, this] {
-            stored->canCloseDocument([=, this](bool mayClose) {
-                if (mayClose && !stored->isClosed()) replace(stored, read, presentFailure);
+            ask(*stored, [=, this](bool mayClose) {
+                if (mayClose && !stored->isClosed()) replace(stored, ask, read, presentFailure);
             });
         };
         if (stored->saver().fingerprint() == copy.fingerprint) return takePlace();
@@ -397,15 +430,28 @@ void HYDocumentController::openRecoveryCopy(const RecoveryCopy& copy) {
 
 void HYDocumentController::revertDocument(const Ref<HYDocument>& document, Completion completion) {
     replace(
-        document, [url = document->fileURL()] { return HYDocument::withContentsOfURL(url); }, std::move(completion));
+        document, [](HYDocument& show, HYDocument::Answer then) { show.askWhetherToRevert(std::move(then)); },
+        [url = document->fileURL()] { return HYDocument::withContentsOfURL(url); }, std::move(completion));
 }
 
-void HYDocumentController::replace(const Ref<HYDocument>& document, Read read, Completion completion) {
-    const auto adopt = [this, old = Weak<HYDocument>(document)](const Ref<HYDocument>& fresh) {
-        if (const auto there = old.lock()) there->close();
+void HYDocumentController::replace(const Ref<HYDocument>& document, Ask ask, Read read, Completion completion) {
+    const Weak<HYDocument> old(document);
+    const auto agreement = std::make_shared<Agreement>(*document);
+    const auto adopt = [=, this](const Ref<HYDocument>& fresh) {
+        const auto there = old.lock();
+        if (there && !there->isClosed() && !agreement->covers(*there)) return fresh->cleanup();
+        if (there) there->close();
         run(fresh, true);
     };
-    load(openingTitle(document->fileURL()), std::move(read), adopt, std::move(completion));
+    load(openingTitle(document->fileURL()), read, adopt,
+         [=, this](const Ref<HYDocument>& fresh, bool wasOpen, const Error& error) {
+             const auto there = old.lock();
+             if (!there || !fresh || !fresh->isClosed()) return completion(fresh, wasOpen, error);
+             ask(*there, [=, this](bool mayClose) { // it was dropped, and may be old when the answer comes
+                 if (!mayClose || there->isClosed()) return completion(nullptr, false, {});
+                 replace(there, ask, read, completion);
+             });
+         });
 }
 
 // ---- Closing

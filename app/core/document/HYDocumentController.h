@@ -48,6 +48,7 @@ public:
     // that the launch opens come first, and run whether or not somebody is there to answer.
     void offerRecoveryCopies();
     // Reads the show's file into a new document, which takes its place. When that fails, the show runs on untouched.
+    // The user has agreed to that, and is asked anew if more would be lost by the time that all is read.
     void revertDocument(const Ref<HYDocument>& document, Completion completion);
 
     // Asks about each show that is edited or on air, one after the other; `then` hears whether the user wants to go.
@@ -87,8 +88,10 @@ private:
     // Asks about these copies, one after the other.
     void offer(QList<RecoveryCopy> copies, QList<RecoveryCopy> wanted = {});
     void openRecoveryCopy(const RecoveryCopy& copy);
-    // The show closes when the one that is read is there, and runs on untouched when that fails.
-    void replace(const Ref<HYDocument>& document, Read read, Completion completion);
+    // The show closes when the one that is read is there, and runs on untouched when that fails. `ask` is for what has
+    // begun, or was changed by hand, since the user has agreed to that.
+    using Ask = std::function<void(HYDocument& document, HYDocument::Answer then)>;
+    void replace(const Ref<HYDocument>& document, Ask ask, Read read, Completion completion);
     // The completion also serves those who ask for the same package while it is read.
     void loadOnce(const QUrl& url, Read read, std::function<void(const Ref<HYDocument>&)> adopt, Completion completion);
     void setRecentDocuments(const QStringList& paths);

@@ -173,6 +173,42 @@ TEST_F(Documents, RevertingBringsBackWhatWasSavedOrChangesNothing) {
     EXPECT_TRUE(asked.isEmpty());
 }
 
+TEST_F(Documents, WhatBeginsWhileTheSavedShowIsReadIsEndedOnlyIfTheUserAgrees) {
+    storeNewsShow();
+    const auto edit = [](HYDocument& show) { show.layers->removeLayers({0}); };
+    const struct {
+        std::function<void(HYDocument&)> happens;
+        QStringList answers;
+        bool isReverted;
+    } cases[] = {{edit, {"Cancel"}, false},
+                 {edit, {"Revert"}, true},
+                 {[](HYDocument& show) { show.startShow(); }, {"Revert", "Continue Show"}, false},
+                 {[](HYDocument& show) { show.startShow(); }, {"Revert", "Close Document"}, true},
+                 {[](HYDocument& show) { // as a chat or a composition does
+                      const ChangesFromElsewhere notByHand;
+                      show.showController->showMetadata->title = "Later";
+                  },
+                  {},
+                  true}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        const auto show = open(path);
+        edit(*show); // which the user has agreed to lose
+        endTurn();
+        const auto saved = await([&](auto done) {
+            controller.revertDocument(show, done);
+            each.happens(*show);
+            asked.clear();
+            answers = each.answers;
+        });
+        EXPECT_EQ(asked.size(), each.answers.size());
+        EXPECT_EQ(bool(saved), each.isReverted);
+        EXPECT_EQ(show->isClosed(), each.isReverted);
+        EXPECT_EQ(controller.documents(), QList{saved ? saved : show});
+        controller.closeAllDocuments();
+    }
+}
+
 TEST_F(Documents, ClosingAsksWhatItMust) {
     UserDefaults::standard().setValue("HYUserDefaultsEnableKioskMode", true);
     struct {

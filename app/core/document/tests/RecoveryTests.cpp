@@ -135,6 +135,20 @@ TEST_F(Recovery, TakesThePlaceOfTheStoredShowThatWasOpenedMeanwhile) {
     EXPECT_EQ(controller.documents().first()->showController->showMetadata->title(), "Changed");
 }
 
+TEST_F(Recovery, IsReadAgainOnceTheUserLetsGoOfWhatHeHasChangedMeanwhile) {
+    storeNewsShow();
+    leaveChangedCopy();
+    const auto show = open(path);
+    offer("Open");
+    show->layers->removeLayers({0});
+    asked.clear();
+    answers = {"Don't Save"};
+    ASSERT_TRUE(spinUntil([&] { return show->isClosed(); }, 60000));
+    EXPECT_EQ(asked.size(), 1);
+    ASSERT_EQ(controller.documents().size(), 1);
+    EXPECT_EQ(controller.documents().first()->showController->showMetadata->title(), "Changed");
+}
+
 TEST_F(Recovery, TakesThePlaceOfALaterSaveOnlyAfterAQuestion) {
     storeNewsShow();
     leaveChangedCopy();
