@@ -187,8 +187,6 @@ void LayerStack::insertLayers(const QMap<int, Layer>& layersByIndex) {
     requireMainThread();
     velaLog(LogUndo, 4, QStringLiteral("%1 insertLayers: %2").arg(description()).arg(layersByIndex.size()));
     if (layersByIndex.isEmpty()) return;
-    if (const auto show = show_.lock())
-        for (const Layer& layer : layersByIndex) dropHotKeysInUse(*layer, *show);
     add(layersByIndex);
     QStringList identifiers;
     for (const Layer& layer : layersByIndex) identifiers.append(layer->identifier());
@@ -203,6 +201,13 @@ void LayerStack::insertLayers(const QMap<int, Layer>& layersByIndex) {
 
 QList<LayerStack::Layer> LayerStack::insertDriedLayers(const QMap<int, QVariantMap>& dictionariesByIndex) {
     requireMainThread();
+    const auto made = layersFrom(dictionariesByIndex);
+    for (const Layer& layer : made) dropHotKeysInUse(*layer, *show());
+    insertLayers(made);
+    return made.values();
+}
+
+QMap<int, LayerStack::Layer> LayerStack::layersFrom(const QMap<int, QVariantMap>& dictionariesByIndex) const {
     const auto show = show_.lock();
     if (!show) return {};
     QSet<QString> taken;
@@ -221,8 +226,7 @@ QList<LayerStack::Layer> LayerStack::insertDriedLayers(const QMap<int, QVariantM
         else
             ++failed;
     }
-    insertLayers(made);
-    return made.values();
+    return made;
 }
 
 QList<int> LayerStack::add(const QMap<int, Layer>& layersByIndex) {
@@ -265,7 +269,7 @@ void LayerStack::removeLayers(const QList<int>& indexes) {
     }
     takeOut(removed.values());
     post(HYDocumentDidRemoveLayersNotification, removed.values());
-    registerUndo([dried](LayerStack& stack) { stack.insertDriedLayers(dried); }, "UndoActionRemoveLayers");
+    registerUndo([dried](LayerStack& stack) { stack.insertLayers(stack.layersFrom(dried)); }, "UndoActionRemoveLayers");
     reportToDiagnostics();
 }
 
@@ -315,7 +319,10 @@ void LayerStack::reportToDiagnostics() const {
 LayerStack::Layer LayerStack::duplicateLayer() {
     requireMainThread();
     const Layer original = selectedLayer(), copy = original ? original->layerWithDuplicatedSettings() : nullptr;
-    if (const auto show = show_.lock(); show && copy) willCopy(original->identifier, copy->identifier, *show);
+    if (const auto show = show_.lock(); show && copy) {
+        willCopy(original->identifier, copy->identifier, *show);
+        dropHotKeysInUse(*copy, *show);
+    }
     return insertLayer(copy, int(layers().indexOf(original)), UniqueCopyName) ? copy : nullptr;
 }
 

@@ -56,13 +56,13 @@ public:
     // Posts HYLayerStackRenderOnceNotification.
     void renderSettingsOnce(const QList<Ref<HYVideoLayerSetting>>& settings);
 
-    // ---- Changes, all undoable. An index beyond the end appends, a negative one is refused. A layer that joins the
-    // stack loses the hot keys that something in the show has already.
+    // ---- Changes, all undoable. An index beyond the end appends, a negative one is refused.
     enum NamingStrategy { KeepName = 0, UniqueName = 1, UniqueCopyName = 2 };
     Layer insertLayerTemplate(const Ref<HYLayerTemplate>& layerTemplate, int index);
     bool insertLayer(const Layer& layer, int index, NamingStrategy strategy);
     void insertLayers(const QMap<int, Layer>& layersByIndex);
-    // From their dictionaries, off air. Identifiers that are taken are replaced; what cannot be made is left out.
+    // Copies, from their dictionaries: off air, and without the hot keys that something in the show has already.
+    // Identifiers that are taken are replaced; what cannot be made is left out.
     QList<Layer> insertDriedLayers(const QMap<int, QVariantMap>& dictionariesByIndex);
     void removeLayers(const QList<int>& indexes);
     // `newIndex` is the place of a drop, counted before the layer is taken out.
@@ -111,6 +111,7 @@ protected:
 private:
     int indexOf(const QString& identifier) const;
     void registerUndo(std::function<void(LayerStack&)> action, const char* actionName, const QString& subject = {});
+    QMap<int, Layer> layersFrom(const QMap<int, QVariantMap>& dictionariesByIndex) const;
     QList<int> add(const QMap<int, Layer>& layersByIndex);
     void takeOut(const QList<Layer>& removed);
     void publish(bool withSources);

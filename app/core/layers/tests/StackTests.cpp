@@ -12,16 +12,19 @@ namespace vela::testing {
 using Stack = LayersTest;
 
 TEST_F(Stack, ALiveLayerComesBackFromUndoAsItWas) {
-    addLayer();
+    const auto setHotKeys = [](const Layer& layer) {
+        layer->settings().last()->triggerHotKey = hotkey(Qt::Key_G);
+        layer->trigger = hotkey(Qt::Key_L);
+        layer->inputTriggers = {{"x", hotkey(Qt::Key_X)}};
+    };
+    setHotKeys(addLayer()); // one press may switch several layers
     Weak<HYVideoLayer> first;
     {
         const Layer layer = addLayer(3);
         first = layer;
         layer->settings()[1]->setSource(addCamera(), videoA);
         layer->settings()[1]->setName("Guest");
-        layer->settings()[1]->triggerHotKey = hotkey(Qt::Key_G);
-        layer->trigger = hotkey(Qt::Key_L);
-        layer->inputTriggers = {{"x", hotkey(Qt::Key_X)}};
+        setHotKeys(layer);
         layer->userControlVolume = 0.3f;
         layer->backgroundColorName = "Red";
         layer->changeLiveSetting(layer->settings()[1]);
