@@ -16,11 +16,20 @@ constexpr double PauseForEach = 100; // … and so many times as long as a look 
 
 // What changes without a hand, such as where a film was found, and what only tells how the show is looked at.
 bool counts(const QString& key) {
-    static const QSet<QString> others{"volatileState",        "uniqueIdentifier",        "nameFallback",
-                                      "deviceName",           "initiallyLive",           "fileURL",
-                                      "documentRelativePath", "mediaFolderRelativePath", "isExpanded",
-                                      "filtersExpanded",      "UIStateOfParameterViews", "DetailsViewIsCollapsed",
-                                      "DetailsViewIsDetached"};
+    static const QSet<QString> others{"volatileState",
+                                      "uniqueIdentifier",
+                                      "nameFallback",
+                                      "deviceName",
+                                      "initiallyLive",
+                                      "fileURL",
+                                      "documentRelativePath",
+                                      "mediaFolderRelativePath",
+                                      "isExpanded",
+                                      "filtersExpanded",
+                                      "UIStateOfParameterViews",
+                                      "DetailsViewIsCollapsed",
+                                      "DetailsViewIsDetached",
+                                      "editSetting"};
     return !others.contains(key);
 }
 

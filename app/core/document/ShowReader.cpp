@@ -175,7 +175,11 @@ void ShowReader::readOutputs() {
 
 void ShowReader::restoreSelection() {
     const QVariantMap state = stored_.propertyList.value("volatileState").toMap();
-    const QStringList listed = state.value("selectedSettings").toStringList();
+    // Only older shows name the edited variants here alone; in a template they may be those of an earlier day.
+    const auto namesVariant = [](const QVariant& layer) { return layer.toMap().contains("editSetting"); };
+    const QStringList listed = std::ranges::any_of(list("layers"), namesVariant)
+                                   ? QStringList()
+                                   : state.value("selectedSettings").toStringList();
     const QSet<QString> selected(listed.begin(), listed.end());
     for (const auto& layer : show_.layers->layers()) {
         const auto settings = layer->settings();

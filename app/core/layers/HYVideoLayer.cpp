@@ -115,6 +115,16 @@ HYVideoLayer::Setting HYVideoLayer::settingWithIdentifier(const QString& identif
     return nullptr;
 }
 
+QString HYVideoLayer::identifierOfEditSetting() const {
+    const Setting edited = editSetting();
+    return edited ? edited->identifier() : QString();
+}
+
+void HYVideoLayer::edit(const QString& settingIdentifier) {
+    if (const Setting setting = settingWithIdentifier(settingIdentifier))
+        settingsController->setSelectedObjects({setting});
+}
+
 QList<HYVideoLayer::Setting> HYVideoLayer::layerSettingsUsingSource(const RenderedSource& source) const {
     QList<Setting> users = settings();
     users.removeIf([&](const Setting& setting) { return !setting->usesSource(source); });

@@ -160,6 +160,8 @@ private:
     void observeOwnProperties();
     void restoreSettings(const QVariantList& dictionaries);
     void restoreTriggers(const QVariantMap& dictionary);
+    QString identifierOfEditSetting() const;
+    void edit(const QString& settingIdentifier); // if it is there
     void registerUndo(std::function<void(HYVideoLayer&)> action, const char* actionName = nullptr);
     void postLayerChangeNotification(const QString& key);
 

@@ -33,6 +33,7 @@ Ref<HYVideoLayer> HYVideoLayer::withDictionaryRepresentation(const Ref<Show>& sh
     layer->audioPan = level("audioPan", 0.5f);
     layer->restoreSettings(dictionary["layerSettings"].toList());
     if (layer->settings().isEmpty()) return nullptr;
+    layer->edit(text("editSetting"));
     layer->restoreTriggers(dictionary);
     // Nobody else knows the layer yet, so this need not be the main thread.
     if (const Setting live = layer->settingWithIdentifier(text("liveSetting"))) {
@@ -77,6 +78,7 @@ void HYVideoLayer::restoreTriggers(const QVariantMap& dictionary) {
 QVariantMap HYVideoLayer::dictionaryRepresentation() const {
     std::lock_guard lock(settingsManipulationLock);
     QVariantMap stored = restoredFrom_;
+    stored["editSetting"] = identifierOfEditSetting();
     stored.remove("liveSetting");
     if (const Setting live = requestedSetting()) stored["liveSetting"] = live->identifier();
     stored["identifier"] = identifier();
@@ -104,12 +106,8 @@ QVariantMap HYVideoLayer::dictionaryRepresentation() const {
 
 Ref<HYVideoLayer> HYVideoLayer::layerWithDuplicatedSettings() const {
     const auto show = document();
-    const auto copy =
-        show ? withDictionaryRepresentation(show, replaceUUIDsInLayerDictionary(dictionaryRepresentation())) : nullptr;
-    if (copy)
-        if (const auto chosen = copy->settings().value(settings().indexOf(editSetting())))
-            copy->settingsController->setSelectedObjects({chosen});
-    return copy;
+    return show ? withDictionaryRepresentation(show, replaceUUIDsInLayerDictionary(dictionaryRepresentation()))
+                : nullptr;
 }
 
 } // namespace vela

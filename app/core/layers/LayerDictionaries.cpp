@@ -40,7 +40,12 @@ QVariantMap replaceUUIDsInLayerDictionary(QVariantMap layer, const QSet<QString>
         if (!taken || taken->contains(one.value("identifier").toString())) one["identifier"] = UUIDString();
     };
     renew(layer);
-    editSettings(layer, renew);
+    const QVariant edited = layer.value("editSetting");
+    editSettings(layer, [&](QVariantMap& setting) {
+        const bool isEdited = setting.value("identifier") == edited;
+        renew(setting);
+        if (isEdited) layer["editSetting"] = setting["identifier"];
+    });
     return layer;
 }
 

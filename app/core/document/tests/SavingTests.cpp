@@ -224,6 +224,31 @@ TEST_F(Saving, ATemplateLeavesOutWhatIsBuiltInAndMakesShowsOfTheirOwn) {
     EXPECT_EQ(made->layers->layers().size(), 3);
 }
 
+TEST_F(Saving, TheVariantThatGoesOnAirNextIsKeptAndItsChoiceIsNoEdit) {
+    const auto show = blank();
+    const auto layer = addLayer(*show, "lowerthirds");
+    for (int more = 0; more < 3; ++more) layer->addSetting();
+    ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
+    layer->settingsController->setSelectionIndex(1);
+    EXPECT_FALSE(show->isDocumentEdited());
+    const QUrl target = QUrl::fromLocalFile(folder.filePath("Desk.hytemplate"));
+    ASSERT_TRUE(storeTemplate(show, target, {}));
+    const auto edited = [](const HYDocument& document) {
+        return document.layers->layers()[0]->settingsController->selectionIndex();
+    };
+    EXPECT_EQ(edited(*await([&](auto done) { controller.newDocumentWithTemplateURL(target, {}, done); })), 1);
+    editStored([](QVariantMap& document) { // as older versions have it
+        QVariantMap stored = document["layers"].toList()[0].toMap();
+        stored.remove("editSetting");
+        document["layers"] = QVariantList{stored};
+        const QVariantMap second = stored["layerSettings"].toList()[2].toMap();
+        document["volatileState"] =
+            with(document["volatileState"], "selectedSettings", QVariantList{second["identifier"]});
+    });
+    show->close();
+    EXPECT_EQ(edited(*open(path)), 2);
+}
+
 TEST_F(Saving, WhatIsSetInTheMixesIsNotLostWithoutAQuestion) {
     storeNewsShow();
     const auto show = open(path);

@@ -27,6 +27,7 @@ TEST_F(Stack, ALiveLayerComesBackFromUndoAsItWas) {
         setHotKeys(layer);
         layer->userControlVolume = 0.3f;
         layer->backgroundColorName = "Red";
+        layer->settingsController->setSelectionIndex(0);
         layer->changeLiveSetting(layer->settings()[1]);
     }
     addLayer();
@@ -98,6 +99,7 @@ TEST_F(Stack, ALayerComesOffAirAndWithoutTheHotKeysOfOthers) {
     original->settings()[1]->triggerHotKey = hotkey(Qt::Key_2);
     original->inputTriggers = {{"x", hotkey(Qt::Key_3)}};
     original->toggleActiveState();
+    original->settingsController->setSelectionIndex(0);
     const QVariantMap copied = original->dictionaryRepresentation();
     const auto keysOf = [](const Layer& layer) {
         return QList{layer->trigger(), layer->settings()[1]->triggerHotKey(), layer->inputTriggers()["x"]};
@@ -107,7 +109,9 @@ TEST_F(Stack, ALayerComesOffAirAndWithoutTheHotKeysOfOthers) {
     const Layer first = other->layers->insertDriedLayers({{0, copied}}).value(0);
     EXPECT_EQ(first->liveState(), HYLiveState::Off);
     EXPECT_EQ(keysOf(first), keysOf(original));
-    EXPECT_EQ(keysOf(other->layers->insertDriedLayers({{0, copied}}).value(0)), QList<NMHotkey>(3));
+    const Layer second = other->layers->insertDriedLayers({{0, copied}}).value(0);
+    EXPECT_EQ(keysOf(second), QList<NMHotkey>(3));
+    for (const Layer& copy : {first, second}) EXPECT_EQ(copy->editSetting(), copy->settings()[0]);
 }
 
 TEST_F(Stack, WhatCannotBeMadeOrUnderstoodIsWrittenBack) {
