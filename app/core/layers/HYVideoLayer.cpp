@@ -125,6 +125,19 @@ void HYVideoLayer::edit(const QString& settingIdentifier) {
         settingsController->setSelectedObjects({setting});
 }
 
+// The edited variant is the one that goes on air next. A change of the list may bring another one, which undo takes
+// back unless somebody has chosen since.
+void HYVideoLayer::registerUndoOfList(const QString& editedBefore, std::function<void(HYVideoLayer&)> action,
+                                      const char* actionName) {
+    registerUndo(
+        [=, action = std::move(action), editedAfter = identifierOfEditSetting()](HYVideoLayer& found) {
+            const QString edited = found.identifierOfEditSetting();
+            action(found);
+            found.edit(edited == editedAfter ? editedBefore : edited);
+        },
+        actionName);
+}
+
 QList<HYVideoLayer::Setting> HYVideoLayer::layerSettingsUsingSource(const RenderedSource& source) const {
     QList<Setting> users = settings();
     users.removeIf([&](const Setting& setting) { return !setting->usesSource(source); });
@@ -157,12 +170,14 @@ void HYVideoLayer::insertSettings(const QMap<int, Setting>& settingsByIndex) {
     velaLog(LogUndo, 4, QStringLiteral("%1 insertSettings: %2").arg(description()).arg(settingsByIndex.size()));
     if (settingsByIndex.isEmpty()) return;
     for (const Setting& setting : settingsByIndex) setting->name(); // they are numbered in the order of their coming
+    const QString edited = identifierOfEditSetting();
     QList<int> indexes;
     {
         std::lock_guard lock(settingsManipulationLock);
         indexes = insertAt(*settingsController(), settingsByIndex);
     }
-    registerUndo([indexes](HYVideoLayer& found) { found.removeSettings(indexes); }, "UndoActionInsertSettings");
+    registerUndoOfList(
+        edited, [indexes](HYVideoLayer& found) { found.removeSettings(indexes); }, "UndoActionInsertSettings");
     if (const auto owner = stack()) {
         owner->sourceUsesDidChange();
         owner->renderSettingsOnce(settingsByIndex.values());
@@ -183,6 +198,7 @@ void HYVideoLayer::removeSettings(const QList<int>& indexes) {
     velaLog(LogUndo, 4, QStringLiteral("%1 removeSettings: %2").arg(description()).arg(indexes.size()));
     const QMap<int, Setting> removed = entriesAt(settings(), indexes);
     if (removed.isEmpty() || removed.size() == settings().size()) return;
+    const QString edited = identifierOfEditSetting();
     QMap<int, QVariantMap> dried;
     for (auto entry = removed.begin(); entry != removed.end(); ++entry) {
         if (*entry == requestedSetting()) shutdownForced(true);
@@ -195,7 +211,8 @@ void HYVideoLayer::removeSettings(const QList<int>& indexes) {
         settingsController->removeObjects({removed.begin(), removed.end()});
         for (const Setting& setting : removed) setting->cleanup();
     }
-    registerUndo([dried](HYVideoLayer& found) { found.insertDriedSettings(dried); }, "UndoActionRemoveSettings");
+    registerUndoOfList(
+        edited, [dried](HYVideoLayer& found) { found.insertDriedSettings(dried); }, "UndoActionRemoveSettings");
     if (const auto owner = stack()) owner->sourceUsesDidChange();
 }
 
@@ -203,12 +220,14 @@ void HYVideoLayer::rearrangeSettings(int oldIndex, int newIndex) {
     requireMainThread();
     velaLog(LogUndo, 4,
             QStringLiteral("%1 rearrangeSettings: %2 to %3").arg(description()).arg(oldIndex).arg(newIndex));
+    const QString edited = identifierOfEditSetting();
     std::unique_lock lock(settingsManipulationLock);
     const auto back = moveToDropPlace(*settingsController(), oldIndex, newIndex);
     lock.unlock();
     if (back)
-        registerUndo([back](HYVideoLayer& found) { found.rearrangeSettings(back->first, back->second); },
-                     "UndoActionRearrangeSettings");
+        registerUndoOfList(
+            edited, [back](HYVideoLayer& found) { found.rearrangeSettings(back->first, back->second); },
+            "UndoActionRearrangeSettings");
 }
 
 void HYVideoLayer::layerSettingDidChangeValue(const HYVideoLayerSetting& setting, const QString& key) {

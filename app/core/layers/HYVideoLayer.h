@@ -163,6 +163,8 @@ private:
     QString identifierOfEditSetting() const;
     void edit(const QString& settingIdentifier); // if it is there
     void registerUndo(std::function<void(HYVideoLayer&)> action, const char* actionName = nullptr);
+    void registerUndoOfList(const QString& editedBefore, std::function<void(HYVideoLayer&)> action,
+                            const char* actionName);
     void postLayerChangeNotification(const QString& key);
 
     void request(const Setting& setting, bool endsAtOnce);

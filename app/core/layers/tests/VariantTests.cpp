@@ -21,6 +21,24 @@ TEST_F(Variants, TheLiveOneComesBackFromUndoAndTheLastOneStays) {
     EXPECT_TRUE(layer->settings()[1]->isLiveSetting());
 }
 
+TEST_F(Variants, UndoOfTheListLeavesTheOneThatGoesOnAirNext) {
+    const Layer layer = addLayer(4);
+    const QString second = layer->settings()[1]->identifier();
+    const std::function<void()> changes[] = {[&] { layer->addSetting(); }, [&] { layer->removeEditSetting(); },
+                                             [&] { layer->removeLayerSetting(layer->settings()[2]); },
+                                             [&] { layer->rearrangeSettings(3, 0); }};
+    for (const auto& change : changes)
+        for (const bool hasChosenSince : {false, true}) {
+            layer->settingsController->setSelectionIndex(1);
+            change();
+            endTurn();
+            if (hasChosenSince) layer->settingsController->setSelectionIndex(2);
+            const QString expected = hasChosenSince ? layer->editSetting()->identifier() : second;
+            undo->undo();
+            EXPECT_EQ(layer->editSetting()->identifier(), expected) << &change - changes << hasChosenSince;
+        }
+}
+
 TEST_F(Variants, AreNamedByTheUserTheCompositionOrTheirNumber) {
     const Layer layer = addLayer(2, {{"text", "string", "hyOut_SettingName", "Ada"}});
     const Setting setting = layer->editSetting();
