@@ -11,6 +11,7 @@
 #include "app/core/show/Show.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/object/UndoManager.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/ThreadChecks.h"
 #include "platform/ui/Alert.h"
@@ -260,6 +261,8 @@ bool ShowCommands::performTriggerEvent(const HYTriggerEvent& event) {
     velaLog(LogTriggers, 4,
             QString::asprintf("%s <%p> - Document handling trigger event: ", __func__, static_cast<void*>(show.get())) +
                 event.debugDescription());
+    std::optional<ChangesFromElsewhere> byItself; // a moment of the show is no step of the operator's
+    if (!event.representedEvent()) byItself.emplace();
     const LiveSwitches::Together oneFrame(*show->layers);
     const bool byLayer = show->layers->performTriggerEvent(event);
     return show->layerSetManager->performTriggerEvent(event) || byLayer;

@@ -275,11 +275,6 @@ void HYVideoLayer::changeLiveSetting(const Setting& setting, bool doneSignal) {
     request(setting, doneSignal || liveState() != HYLiveState::Live);
 }
 
-void HYVideoLayer::followShow(const Setting& setting) {
-    seenSetting_.show(setting.get(), false);
-    changeLiveSetting(setting);
-}
-
 void HYVideoLayer::request(const Setting& setting, bool endsAtOnce) {
     const auto isHeldBack = [&](const Reach& call) { return call.isHeldBack(document()); };
     const bool areCallsHeldBack = setting && std::ranges::any_of(setting->calls(), isHeldBack);
@@ -394,7 +389,7 @@ bool HYVideoLayer::performTriggerEvent(const HYTriggerEvent& event) {
     if (event.representedEvent()) return handleKeyEquivalent(event);
     const std::optional<bool> goesOn = showTriggerSwitches(triggerEvent(), event);
     if (!goesOn || (*goesOn && editSetting() == requestedSetting())) return false;
-    followShow(*goesOn ? editSetting() : nullptr);
+    changeLiveSetting(*goesOn ? editSetting() : nullptr);
     return true;
 }
 

@@ -84,8 +84,6 @@ public:
     // The variant that goes on air when nobody names one: the edited one, or one that is still on its way out.
     Setting settingToTurnOn() const;
     void shutdownForced(bool forced) { changeLiveSetting(nullptr, forced); }
-    // For a moment of the show, as opposed to the user.
-    void followShow(const Setting& setting);
     // The user has pressed a switch of the layer at that time, in the host's seconds: it goes on or off, whichever is
     // the opposite of what they saw.
     void toggleActiveState(double pressedAt = hostSeconds());

@@ -287,7 +287,7 @@ bool HYVideoLayerSetting::performTriggerEvent(const HYTriggerEvent& event) {
     if (isPressed)
         toggleActiveState();
     else if (const auto owner = layer(); owner && (*goesOn || isRequested()))
-        owner->followShow(*goesOn ? refOf(this) : nullptr);
+        owner->changeLiveSetting(*goesOn ? refOf(this) : nullptr);
     return true;
 }
 

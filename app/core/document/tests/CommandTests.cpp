@@ -4,10 +4,12 @@
 #include "app/base/uikit/controls/menus/HYMenu.h"
 #include "app/core/document/ShowCommands.h"
 #include "app/core/document/ShowStartValidation.h"
+#include "app/core/layers/sets/HYLayerSetManager.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/outputs/HYWriterOutputDestination.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/object/UndoManager.h"
 #include "platform/ui/Menu.h"
 #include "platform/ui/keyboard/KeyCodes.h"
 
@@ -117,6 +119,32 @@ TEST_F(Commands, TheShowTakesItsOutputsAndLayersAlong) {
     item.validate();
     EXPECT_EQ(item.title(), "Start Recording");
     EXPECT_FALSE(item.isEnabled());
+}
+
+TEST_F(Commands, WhatAShowDoesByItselfIsNoStepOfTheOperator) {
+    const auto show = smallShow();
+    const auto reel = addReel(*show, "Reel", true);
+    const auto opener = testing::addLayer(*show, "lowerthirds"), closer = testing::addLayer(*show, "lowerthirds");
+    opener->triggerEvent = HYTriggerEventTypeStartAtShowDidStart;
+    const auto scene = show->layerSetManager->createLayerSetFromCurrentLayerStack();
+    scene->appendLayerSetting({HYLayerSetMemberLayerSetting::Action::Live}, closer);
+    scene->recallOnShowEnd = true;
+    show->layerSetManager->insertLayerSet(scene, 0);
+    const auto undo = show->undoManager();
+    endTurn();
+    undo->removeAllActions();
+    opener->name = "Correction";
+    {
+        const ChangesFromElsewhere phone;
+        show->startShow();
+    }
+    ASSERT_TRUE(spinUntil([&] { return opener->requestedSetting() != nullptr; }, 30000));
+    show->stopShow();
+    ASSERT_TRUE(spinUntil([&] { return closer->requestedSetting() && reel->reel->isClosed; }, 30000));
+    EXPECT_EQ(undo->undoActionName(), "Rename Layer");
+    undo->undo();
+    EXPECT_NE(opener->name(), "Correction");
+    EXPECT_FALSE(undo->canUndo());
 }
 
 TEST_F(Commands, DuringTheCountdownOptionCallsItOff) {
