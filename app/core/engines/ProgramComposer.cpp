@@ -31,6 +31,7 @@ struct ProgramComposer::Frame {
     double time, frameDuration;
     RenderArguments arguments;
     QVariantList events;
+    bool isClicked = false;                // a picture of the multiview
     QHash<QString, QVariant> sharedValues; // by name
     CursorName cursor;
     std::vector<std::pair<Layer, uint64_t>> rendered; // with the nanoseconds that each took, without its drawing
@@ -184,6 +185,9 @@ void ProgramComposer::renderLayersOnAir(Frame& frame) {
     if (!arrangement_->onAir.isEmpty()) {
         frame.arguments = engine_.popEvent();
         frame.events = engine_.takeEvents();
+        frame.isClicked = std::ranges::any_of(frame.events, [](const QVariant& event) {
+            return event.toMap().value(HYProtocolEventID) == HYProtocolEventMultiviewDidSelectSourceEventID;
+        });
     }
     // Of the layers that are off, only the one in the preview has a use for the values from below.
     bool isPreviewedFed = previewedIndex_ < 0;
@@ -207,6 +211,7 @@ void ProgramComposer::renderLayer(const Layer& layer, Frame& frame) {
     feedPictureBelow(layer, *setting, frame);
     feedFrameInputs(*layer, frame);
     setting->setValueForSignalInputKeysForType(true, *layer);
+    if (frame.isClicked) layer->followHand();
     const OutsideCalls calls(layer->mayCallAddresses());
     layer->renderAtTime(frame.canvas, frame.time, frame.frameDuration, frame.arguments);
     feedInput(*layer, HYProtocolInputCompositedLayersImage, {});

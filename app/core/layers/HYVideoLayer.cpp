@@ -454,11 +454,7 @@ bool HYVideoLayer::renderAtTime(Canvas& canvas, double time, double frameDuratio
 }
 
 void HYVideoLayer::takeOverOutputs(HYVideoLayerSetting& live) {
-    for (const QString& signal : ports().setSignalOutputKeys) {
-        if (!valueForOutputKey(signal).toBool()) continue;
-        const QString input = signal.mid(HYProtocolSetSignalPrefix.size());
-        live.setValue(valueForOutputKey(HYProtocolSetPrefix + input), input);
-    }
+    writeInputsOf(live);
     for (const QString& signal : ports().setAudioVolumeSignalOutputKeys) {
         if (!valueForOutputKey(signal).toBool()) continue;
         const QString input = signal.mid(HYProtocolSetAudioVolumeSignalPrefix.size());

@@ -4,6 +4,7 @@
 #include "app/core/sources/base/SourceInputs.h"
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
 #include "app/core/sources/templates/HYAnimationTemplateRepository.h"
+#include "app/core/undo/HYUndoManager.h"
 #include "platform/composition/PlugInHost.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/Files.h"
@@ -319,6 +320,48 @@ TEST_F(ShippedLayers, TheSwitcherRunsAShow) {
     play();
     drawPreview();
     EXPECT_TRUE(spinUntil([&] { return blue->tallyState() == HYTallyStatePreview; }, 20000));
+}
+
+TEST_F(ShippedLayers, ACutOfTheSwitcherIsAStepOfUndoIfAHandHasMadeIt) {
+    const auto layer = add("VideoSwitcher");
+    const auto variant = layer->editSetting();
+    const auto red = camera(Qt::red);
+    variant->setSource(red, videoA);
+    take(layer, variant);
+    drawPreview(); // from then on its edits are recorded
+    ASSERT_TRUE(spinUntil([&] { return variant->renderedOnce(); }, 20000));
+    const auto undo = show->undoManager();
+    undo->removeAllActions();
+    const auto comesTo = [&](int source) {
+        const bool isThere = spinUntil([&] {
+            std::jthread([&] { frame(); }).join(); // as the program has a thread of its own
+            return variant->valueForInputKey(chosen) == source;
+        });
+        play(2); // until everybody has heard of it
+        return isThere;
+    };
+    const auto phoneTakesF = [&] {
+        const ChangesFromElsewhere phone;
+        variant->scheduleSignalForInputKey("hyGroup_Switch__F_TypeSignal");
+    };
+    phoneTakesF();
+    ASSERT_TRUE(comesTo(5));
+    EXPECT_FALSE(undo->canUndo());
+
+    variant->scheduleSignalForInputKey("hyGroup_Switch__C_TypeSignal");
+    ASSERT_TRUE(comesTo(2));
+    undo->undo();
+    EXPECT_EQ(variant->valueForInputKey(chosen), 5);
+    program->storeEvent(HYProtocolEventMultiviewDidSelectSourceEventID, {{"sourceIdentifier", red->identifier()}});
+    ASSERT_TRUE(comesTo(0));
+    undo->undo();
+    EXPECT_EQ(variant->valueForInputKey(chosen), 5);
+
+    variant->setValue(2, chosen);
+    phoneTakesF();
+    ASSERT_TRUE(comesTo(5));
+    undo->undo();
+    EXPECT_EQ(variant->valueForInputKey(chosen), 5) << "it would cut what the phone has on air";
 }
 
 TEST_F(ShippedLayers, AutomationCallsOnceForEachOccasion) {

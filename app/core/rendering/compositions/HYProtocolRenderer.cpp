@@ -10,6 +10,7 @@
 #include "platform/data/SystemVersion.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/object/UndoManager.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
 
@@ -192,23 +193,23 @@ void HYProtocolRenderer::setAccount(const Ref<ServiceAccount>& account, const QS
 void HYProtocolRenderer::scheduleSignalForInputKey(const QString& key) {
     if (!inputKeys().contains(key)) return;
     std::lock_guard lock(signalsMutex_);
-    scheduledSignalsProgram_.insert(key);
-    scheduledSignalsPreview_.insert(key);
+    for (Signals* waiting : {&signalsForProgram_, &signalsForPreview_}) {
+        waiting->keys.insert(key);
+        waiting->areByHand |= !ChangesFromElsewhere::areHere();
+    }
 }
 
 void HYProtocolRenderer::resetScheduledSignals() {
     std::lock_guard lock(signalsMutex_);
-    scheduledSignalsProgram_.clear();
-    scheduledSignalsPreview_.clear();
+    signalsForProgram_ = signalsForPreview_ = {};
 }
 
-void HYProtocolRenderer::setValueForSignalInputKeysForType(bool isProgram, HYRenderer& renderer) {
-    QSet<QString> due;
-    {
-        std::lock_guard lock(signalsMutex_);
-        due.swap(isProgram ? scheduledSignalsProgram_ : scheduledSignalsPreview_);
-    }
-    for (const QString& key : ports_.signalInputKeys) renderer.setValue(due.contains(key), key);
+void HYProtocolRenderer::setValueForSignalInputKeysForType(bool isProgram, HYProtocolRenderer& renderer) {
+    std::unique_lock lock(signalsMutex_);
+    const Signals due = std::exchange(isProgram ? signalsForProgram_ : signalsForPreview_, {});
+    lock.unlock();
+    for (const QString& key : ports_.signalInputKeys) renderer.setValue(due.keys.contains(key), key);
+    renderer.followsHand_ = due.areByHand;
 }
 
 // ---- Rendering
@@ -227,13 +228,20 @@ bool HYProtocolRenderer::renderAtTime(Canvas& canvas, double time, double frameD
     refreshVideoInputsWithTime(time, frameDuration);
     if (!HYRenderer::renderAtTime(canvas, time, arguments)) return false; // signals wait for the next render
     for (const QString& key : ports_.signalInputKeys) setValue(false, key);
+    followsHand_ |= arguments.event && arguments.event->type != RendererEvent::MouseMoved;
+    writeInputsOf(*this);
+    controlSources();
+    return true;
+}
+
+void HYProtocolRenderer::writeInputsOf(HYProtocolRenderer& renderer) const {
+    std::optional<ChangesFromElsewhere> byItself;
+    if (!followsHand_) byItself.emplace();
     for (const QString& signal : ports_.setSignalOutputKeys) {
         if (!valueForOutputKey(signal).toBool()) continue;
         const QString input = signal.mid(HYProtocolSetSignalPrefix.size());
-        setValue(valueForOutputKey(HYProtocolSetPrefix + input), input);
+        renderer.setValue(valueForOutputKey(HYProtocolSetPrefix + input), input);
     }
-    controlSources();
-    return true;
 }
 
 // What was restored knows nothing of where files are now.

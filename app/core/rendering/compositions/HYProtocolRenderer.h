@@ -72,7 +72,9 @@ public:
     void scheduleSignalForInputKey(const QString& key);
     void resetScheduledSignals();
     // Right before a render: gives the signals that wait for this target to the renderer that draws.
-    void setValueForSignalInputKeysForType(bool isProgram, HYRenderer& renderer);
+    void setValueForSignalInputKeysForType(bool isProgram, HYProtocolRenderer& renderer);
+    // After that: a hand at this machine has asked the composition for something in another way.
+    void followHand() { followsHand_ = true; }
 
     // One frame: feeds the inputs, draws, takes the signals back and does what the composition's outputs command.
     virtual bool renderAtTime(Canvas& canvas, double time, double frameDuration, const RenderArguments& arguments = {});
@@ -98,6 +100,9 @@ public:
     QStringList keyPathsAffecting(const QString& key) const override;
 
 protected:
+    // After a render: gives the renderer's inputs what the composition writes into them. That is a step of undo only if
+    // a hand has asked for it.
+    void writeInputsOf(HYProtocolRenderer& renderer) const;
     // Gives the input the new path of its file.
     virtual void fileDidMove(const QString& path, const QString& inputKey);
     void setup() override;
@@ -120,8 +125,13 @@ private:
     InputBindings<Token> fileObservations_;
     InputBindings<ServiceAccount> accounts_;
 
+    struct Signals {
+        QSet<QString> keys;
+        bool areByHand = false;
+    };
     std::mutex signalsMutex_;
-    QSet<QString> scheduledSignalsProgram_, scheduledSignalsPreview_;
+    Signals signalsForProgram_, signalsForPreview_;
+    bool followsHand_ = false; // in this render; of the thread that draws
 };
 
 // Posted on the main thread when an input has got another source. The user info names the input and has the

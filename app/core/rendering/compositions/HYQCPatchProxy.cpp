@@ -3,6 +3,7 @@
 #include "platform/composition/Patch.h"
 #include "platform/data/Values.h"
 #include "platform/object/Observation.h"
+#include "platform/object/UndoManager.h"
 #include "platform/threads/MainThread.h"
 
 namespace vela {
@@ -54,7 +55,7 @@ bool HYQCPatchProxy::setValue(const QVariant& value, const QString& key) {
         isDetached = isDetached_;
         before = std::exchange(port.value, now);
         observed = observed && before != now; // 1 and 1.0 are the same
-        if (observed) unannounced_.push_back({key, before, now});
+        if (observed) unannounced_.push_back({key, before, now, ChangesFromElsewhere::areHere()});
     }
     if (observed) announceInputChanges();
     return !isDetached;
@@ -78,6 +79,8 @@ void HYQCPatchProxy::announceInputChanges() {
         const InputChange change = std::move(unannounced_.front());
         unannounced_.pop_front();
         lock.unlock();
+        std::optional<ChangesFromElsewhere> elsewhere;
+        if (change.isFromElsewhere && !ChangesFromElsewhere::areHere()) elsewhere.emplace();
         Observation::announceChange(*this, change.key, change.before, change.now);
     }
 }

@@ -13,8 +13,9 @@ namespace vela {
 // this object. A value written to an input can be read back at once and reaches the composition with the next render;
 // outputs are those of the last render. Nobody ever waits for a frame.
 //
-// Observers of inputs are called on the main thread, with the value from before each change. Observers of outputs are
-// called on the render thread and must not wait for anything.
+// Observers of inputs are called on the main thread, with the value from before each change, and what was changed from
+// elsewhere is so for them, too (`ChangesFromElsewhere`). Observers of outputs are called on the render thread and must
+// not wait for anything.
 class HYQCPatchProxy : public Object {
 public:
     explicit HYQCPatchProxy(const CompositionRenderer& renderer);
@@ -48,6 +49,7 @@ private:
     struct InputChange {
         QString key;
         QVariant before, now;
+        bool isFromElsewhere = false;
     };
     QString portKey(const QString& key) const;
     void announceInputChanges();
