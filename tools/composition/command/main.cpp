@@ -137,7 +137,7 @@ int main(int argc, char** argv) {
         "compile FILE.json FILE.qtz   makes the composition that the application reads\n"
         "render FILE FILE.png         draws it; several times come on one sheet\n"
         "ports FILE                   lists its inputs and outputs\n"
-        "docs compositions.md         brings the page for authors up to date\n\n"
+        "docs patches.md              brings the page of all patches up to date\n\n"
         "render lower-third.json out.png --set title=Hello --set hyIn_OnAir=true@0.5 --time 0.5,0.7,0.9,2"));
     options.addHelpOption();
     options.addPositionalArgument("command", "compile, render, ports or docs");

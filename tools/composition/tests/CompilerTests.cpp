@@ -157,10 +157,10 @@ TEST_F(Compiler, ExamplesWorkAndThePageIsTrue) {
     }
     EXPECT_EQ(::testing::internal::GetCapturedStderr(), "");
 
-    const auto page = readFile(qEnvironmentVariable("VELA_SOURCE_DIR") + "/docs/compositions.md");
+    const auto page = readFile(qEnvironmentVariable("VELA_SOURCE_DIR") + "/docs/patches.md");
     ASSERT_TRUE(page);
     EXPECT_EQ(withPatchReference(QString::fromUtf8(*page)), QString::fromUtf8(*page))
-        << "Run: build/bin/vela-composition docs docs/compositions.md";
+        << "Run: build/bin/vela-composition docs docs/patches.md";
 }
 
 TEST_F(Compiler, ScreenplayChangesInputsInTime) {

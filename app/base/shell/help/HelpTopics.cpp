@@ -7,9 +7,9 @@ namespace {
 constexpr char accounts[] = "docs/accounts.md", calls[] = "docs/calls.md",
                camera[] = "docs/feeds.md#the-virtual-camera", comments[] = "docs/accounts.md#viewers-comments",
                compositions[] = "docs/compositions.md", feeds[] = "docs/feeds.md",
-               firstShow[] = "README.md#a-first-show-in-five-steps", limits[] = "README.md#what-it-does-not-do",
-               ndi[] = "docs/feeds.md#ndi", panels[] = "docs/surfaces.md#x-keys-panels", remote[] = "docs/remote.md",
-               sound[] = "docs/sound.md", uploads[] = "docs/accounts.md#uploading-recordings";
+               firstShow[] = "README.md#your-first-show", limits[] = "README.md#what-it-does-not-do",
+               ndi[] = "docs/feeds.md#ndi", panels[] = "docs/phones.md#x-keys-panels", phones[] = "docs/phones.md",
+               sound[] = "docs/guide.md#sound", uploads[] = "docs/accounts.md#uploading-recordings";
 
 } // namespace
 
@@ -45,11 +45,11 @@ extern const HelpTopic helpTopics[] = {
      "docs/guide.md#full-screen"},
     {"HYHTDocumentationRoot", "<NMOnlineHelpBaseURLV6>introduction/", "docs/guide.md"},
     {"HYHTGettingStarted", "<NMOnlineHelpBaseURLV6>introduction/getting-started/", firstShow},
-    {"HYHTRemoteControls", "<NMOnlineHelpBaseURLV6>using-velacast/remote-control-surfaces/", remote},
+    {"HYHTRemoteControls", "<NMOnlineHelpBaseURLV6>using-velacast/remote-control-surfaces/", phones},
     {"HYHTRemoteDeviceSetup", "<NMOnlineHelpBaseURLV6>using-velacast/remote-device-setups/", panels},
     {"HYHTMultiview", "<NMOnlineHelpBaseURLV6>using-velacast/multiview/", "docs/guide.md#multiview"},
     {"HYHTThermalThrottling", "<NMOnlineHelpBaseURLV6>diagnostics/thermal-throttling/",
-     "docs/guide.md#when-the-machine-is-too-busy"},
+     "docs/guide.md#when-something-goes-wrong"},
     {"HYHTTwitterSettings", "<NMOnlineHelpBaseURLV6>live-editing/layers/twitter/", accounts},
     {"HYHTFacebookSettings", "<NMOnlineHelpBaseURLV6>playout-output-destinations/live-streaming/facebook-live/",
      accounts},
