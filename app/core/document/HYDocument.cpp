@@ -190,11 +190,11 @@ void HYDocument::activate() {
     updateFrameRate();
     updateAudioSampleRate();
     startRenderingEngine();
+    documentIsOpening = false;
     for (const auto& attachment : attachments()) attachment->activate();
     changes_->setStored(isRecovered_ ? std::nullopt : std::optional(changes_->gather()));
     if (!isRecovered_) saver_->goOn();
     recovery_->begin();
-    documentIsOpening = false;
     Queue::main().async([self = refOf(this)] { // when its windows are there
         if (!self->isCleanedUp_) self->outputDestinationManager->restoreActivity();
     });

@@ -44,7 +44,9 @@ void HYOutputDestination::setup() {
     follow("summaryText", &HYOutputDestination::tellWhatIsMissing);
     tokens_.push_back(Reach::observe(this, [this](const QList<Reach>& allowed) {
         const auto isAllowed = [&](const Reach& reach) { return allowed.contains(reach); };
-        if (wasLiveWhenSaved_ && std::ranges::any_of(reaches(), isAllowed)) restoreActivity();
+        const auto show = context_->document();
+        const bool isOpening = show && show->documentIsOpening(); // it is restored when that has ended
+        if (wasLiveWhenSaved_ && !isOpening && std::ranges::any_of(reaches(), isAllowed)) restoreActivity();
     }));
     // What the user sets after a failure may have mended it.
     const auto before = std::make_shared<QVariantMap>(settings->apiRepresentation());
@@ -63,12 +65,18 @@ void HYOutputDestination::joinShow() {
     requireMainThread();
     if (isCleanedUp_ || isInShow_.exchange(true)) return;
     didJoinShow();
+    const auto appearOnceItRuns = [this](bool isOpening) {
+        if (!isOpening) appear();
+    };
+    if (const auto show = context_->document())
+        opening_ = show->documentIsOpening.observe(this, appearOnceItRuns, New | Initial);
     updateLiveState();
 }
 
 void HYOutputDestination::leaveShow() {
     requireMainThread();
     if (!isInShow_.exchange(false)) return;
+    opening_.reset();
     if (isActive()) stop();
     willLeaveShow();
 }

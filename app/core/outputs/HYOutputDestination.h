@@ -123,6 +123,9 @@ protected:
     // What it needs of the show beyond its settings (mixes, devices, tally) it holds only between these two.
     virtual void didJoinShow() {}
     virtual void willLeaveShow() {}
+    // Shows other programs what it has for them, such as a camera, until it leaves the show. Comes as soon as it is in
+    // a show that runs: one that is being read may be about to take the place of another that has the same.
+    virtual void appear() {}
     virtual void willCleanUp() {}
 
     // Starts it, if nothing is missing.
@@ -146,6 +149,7 @@ private:
     const Ref<HYOutputDestinationContext> context_;
     std::atomic<bool> isInShow_ = false, isCleanedUp_ = false;
     bool wasLiveWhenSaved_ = false;
+    Token opening_;
     std::vector<Token> tokens_;
 };
 

@@ -94,10 +94,12 @@ void HYWebRTCSource::begin() {
     observations_.push_back(call->hasProblem.observe(this, [this](bool has) {
         troubles->tell("call", {.text = has ? call->status() : "", .weight = Trouble::Weight::Error});
     }));
-    Queue::main().async([call = call()] { // a show is read on another thread
-        call->begin();
-        call->setOpen(true);
-    });
+    Queue::main().async([call = call()] { call->begin(); }); // a show is read on another thread
+    // Until it runs, the guest stays in the show whose place it may take.
+    const auto openOnceItRuns = [call = call()](bool isOpening) {
+        if (!isOpening) Queue::main().async([call] { call->setOpen(true); });
+    };
+    observations_.push_back(owner->documentIsOpening.observe(this, openOnceItRuns, New | Initial));
 }
 
 void HYWebRTCSource::cleanup() {

@@ -75,18 +75,14 @@ QStringList HYVirtualCameraSettings::keyPathsAffecting(const QString& key) const
 // What the sound engine knows of it.
 class HYCameraExtensionOutputDestination::Microphone : public Object, public VirtualAudioClient {
 public:
-    Microphone(QString uuid, QString engine) : uuid_(std::move(uuid)), engine_(std::move(engine)) {}
-    QString uuid() const override { return uuid_; }
-    QString title() const override { return outputTitle; }
-    QString audioEngineContextIdentifier() const override { return engine_; }
+    explicit Microphone(const HYAudioGraph* engine) : engine_(engine) {}
+    const HYAudioGraph* audioEngine() const override { return engine_; }
     std::shared_ptr<const std::atomic<uint32_t>> audioProviderAudioMix() const override { return mix; }
-    QString deviceName() const { return "velaCast: " + title(); }
 
-    Property<QString> outputTitle{this, "outputTitle"};
     const std::shared_ptr<std::atomic<uint32_t>> mix = std::make_shared<std::atomic<uint32_t>>(HYAudioNoMix);
 
 private:
-    const QString uuid_, engine_;
+    const HYAudioGraph* const engine_;
 };
 
 Ref<HYOutputDestinationSettings> HYCameraExtensionOutputDestination::makeSettings() {
@@ -97,8 +93,7 @@ Ref<HYVirtualCameraSettings> HYCameraExtensionOutputDestination::ownSettings() c
     return std::static_pointer_cast<HYVirtualCameraSettings>(settings());
 }
 
-void HYCameraExtensionOutputDestination::didJoinShow() {
-    HYWriterOutputDestination::didJoinShow();
+void HYCameraExtensionOutputDestination::appear() {
     observations_.push_back(title.observe(this, [this](const QString&) {
         // A new name makes another camera, so those who read this one would lose it.
         if (!ownSettings()->isWatched()) publishCamera();
@@ -140,14 +135,13 @@ void HYCameraExtensionOutputDestination::publishMicrophone() {
     const auto engine = audioEngine();
     if (!engine) return;
     auto& devices = HYVirtualAudioDeviceManager::shared();
-    const bool isNew = !microphone_;
-    if (isNew) microphone_ = make<Microphone>(uuid(), engine->contextIdentifier());
-    microphone_->outputTitle = title();
-    if (!isNew) return devices.updateVirtualAudioDeviceTitleFor(*microphone_, microphone_->deviceName());
+    const QString name = "velaCast: " + title();
+    if (microphone_) return devices.updateVirtualAudioDeviceTitleFor(*microphone_, name);
+    microphone_ = make<Microphone>(engine.get());
     const QString identifier = QStringLiteral("velaCast:%1").arg(QRandomGenerator::global()->bounded(INT32_MAX));
     devices.addVirtualAudioDevice(
-        microphone_->deviceName(), identifier, engine->sampleRate(), engine->bufferFrameSize(), outputDeviceType,
-        microphone_, [weak = weakOf(microphone_.get()), troubles = troubles()](const auto& device) {
+        name, identifier, engine->sampleRate(), engine->bufferFrameSize(), outputDeviceType, microphone_,
+        [weak = weakOf(microphone_.get()), troubles = troubles()](const auto& device) {
             // The output may have gone while the driver took its time.
             if (device && weak.expired()) HYVirtualAudioDeviceManager::shared().removeVirtualAudioDevice(device);
             troubles->tell("microphone", {.text = device ? "" : "Other programs get no microphone of it",

@@ -27,7 +27,7 @@ private:
     Token statusObservation_;
 };
 
-// Is a camera and a microphone for other programs for as long as it is in its show. They show a placeholder and are
+// Is a camera and a microphone for other programs for as long as it is in an open show. They show a placeholder and are
 // silent until it is started.
 class HYCameraExtensionOutputDestination : public HYWriterOutputDestination {
 public:
@@ -41,7 +41,7 @@ protected:
     void begin() override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
     std::optional<HYLiveState> runningState() const override;
-    void didJoinShow() override;
+    void appear() override;
     void willLeaveShow() override;
     void willCleanUp() override;
 

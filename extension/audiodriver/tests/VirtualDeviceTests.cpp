@@ -1,8 +1,10 @@
 #include "Driver.h"
 
 #include "app/base/shell/LaunchSteps.h"
+#include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/audio/virtualdevices/HYVirtualAudioDeviceManager.h"
 #include "libs/virtualaudio/HYAudioVirtualDriverComLink.h"
+#include "platform/object/ListController.h"
 #include "platform/object/NotificationCenter.h"
 
 using namespace vela;
@@ -12,15 +14,13 @@ namespace {
 
 class Output : public Object, public VirtualAudioClient {
 public:
-    explicit Output(const QString& uuid) : uuid_(uuid) {}
-    QString uuid() const override { return uuid_; }
-    QString title() const override { return "Title"; }
-    QString audioEngineContextIdentifier() const override { return "document"; }
+    explicit Output(const HYAudioGraph* engine = nullptr) : engine_(engine) {}
+    const HYAudioGraph* audioEngine() const override { return engine_; }
     std::shared_ptr<const std::atomic<uint32_t>> audioProviderAudioMix() const override { return mix; }
     const std::shared_ptr<std::atomic<uint32_t>> mix = std::make_shared<std::atomic<uint32_t>>(3);
 
 private:
-    const QString uuid_;
+    const HYAudioGraph* const engine_;
 };
 
 HYVirtualAudioDeviceManager& manager() {
@@ -41,14 +41,12 @@ TEST_F(DriverWithSoundServer, PublishesTheMixOfAnOutput) {
     int changes = 0;
     const auto token =
         NotificationCenter::shared().observe(HYVirtualAudioDeviceManagerContentDidChange, [&](auto&) { ++changes; });
-    const auto output = make<Output>("one");
+    const auto output = make<Output>();
     Ref<HYVirtualAudioDevice> device;
     manager().addVirtualAudioDevice("velaCast: Title", "velaCast:11", 48000, 512, Client::Output, output,
                                     [&](const auto& made) { device = made; });
     ASSERT_TRUE(spinUntil([&] { return device != nullptr; }));
     EXPECT_EQ(device->wantedMix(), 3u);
-    EXPECT_EQ(manager().getVirtualAudioDevicesForAudioEngine("document"), QList{device});
-    EXPECT_TRUE(manager().getVirtualAudioDevicesForAudioEngine("other").isEmpty());
 
     // The engine, whose buffer changes its size.
     std::atomic<uint32_t> size{64};
@@ -85,6 +83,22 @@ TEST_F(DriverWithSoundServer, PublishesTheMixOfAnOutput) {
     manager().removeVirtualAudioDeviceFor(*output);
     EXPECT_EQ(changes, 2);
     EXPECT_TRUE(spinUntil([&] { return !devices->deviceForUid("velaCast:11") && Table::get()->clientCount() == 0; }));
+}
+
+TEST_F(DriverWithSoundServer, AnEngineLeavesAloneWhatAnotherOfTheSameShowPublishes) {
+    const HYAudioGraph::Context show{.uniqueIdentifier = 7, .layersController = make<ListController>()};
+    const auto onAir = make<HYAudioGraph>(show), dropped = make<HYAudioGraph>(show);
+    const auto output = make<Output>(onAir.get());
+    Ref<HYVirtualAudioDevice> device;
+    manager().addVirtualAudioDevice("velaCast: Title", "velaCast:13", 48000, 512, Client::Output, output,
+                                    [&](const auto& made) { device = made; });
+    ASSERT_TRUE(spinUntil([&] { return device != nullptr; }));
+    EXPECT_TRUE(manager().getVirtualAudioDevicesForAudioEngine(*dropped).isEmpty());
+    dropped->cleanup();
+    EXPECT_EQ(manager().getVirtualAudioDevicesForAudioEngine(*onAir), QList{device});
+    onAir->cleanup();
+    EXPECT_TRUE(manager().getVirtualAudioDevicesForAudioEngine(*onAir).isEmpty());
+    EXPECT_TRUE(spinUntil([] { return Table::get()->clientCount() == 0; }));
 }
 
 TEST_F(Driver, KeepsTheUsersCaptureDevices) {

@@ -54,6 +54,12 @@ void NMMONDIWriter::setGroups(const QStringList& groups) {
     applyGroups();
 }
 
+void NMMONDIWriter::withdraw() {
+    std::lock_guard lock(mutex_);
+    pendingGroups_.reset();
+    if (sender_) sender_->destroy();
+}
+
 // Under the lock.
 void NMMONDIWriter::applyGroups() {
     if (runs_ > 0 || !pendingGroups_) return;

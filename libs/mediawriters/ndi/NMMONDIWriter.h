@@ -34,6 +34,8 @@ public:
     void setSendYUVFormat(bool sendsYUV) { sendsYUV_ = sendsYUV; }
     // The source leaves the network and comes anew: at once, or at the end of the run.
     void setGroups(const QStringList& groups);
+    // The source leaves the network for good, also during a run. Its name is free for those that are made from now on.
+    void withdraw();
 
     Ref<NDIReceiveSource> failsafeSource() const;
     void setFailsafeSource(const Ref<NDIReceiveSource>& source);

@@ -5,14 +5,6 @@
 
 namespace vela {
 
-namespace {
-
-QString nameFor(const VirtualAudioClient& destination) {
-    return QStringLiteral("velaCast: ") + destination.title();
-}
-
-} // namespace
-
 void EngineVirtualDevices::setup() {
     contentChanged_ = NotificationCenter::shared().observe(this, HYVirtualAudioDeviceManagerContentDidChange, nullptr,
                                                            [this](Notification&) { update(); });
@@ -21,7 +13,7 @@ void EngineVirtualDevices::setup() {
 QList<Ref<HYVirtualAudioDevice>> EngineVirtualDevices::devices() const {
     const auto engine = engine_.lock();
     if (!engine) return {};
-    return HYVirtualAudioDeviceManager::shared().getVirtualAudioDevicesForAudioEngine(engine->contextIdentifier());
+    return HYVirtualAudioDeviceManager::shared().getVirtualAudioDevicesForAudioEngine(*engine);
 }
 
 void EngineVirtualDevices::update() {
@@ -31,19 +23,9 @@ void EngineVirtualDevices::update() {
 }
 
 void EngineVirtualDevices::adjustVirtualAudioDevicesSampleRate() {
-    for (const auto& device : devices())
-        if (const auto destination = device->outputDestination()) updateVirtualAudioDeviceTitle(*destination);
-}
-
-void EngineVirtualDevices::updateVirtualAudioDeviceTitle(const VirtualAudioClient& destination) {
     const auto engine = engine_.lock();
-    for (const auto& device : devices()) {
-        const auto other = device->outputDestination();
-        if (!engine || !other || other->uuid() != destination.uuid()) continue;
-        HYVirtualAudioDeviceManager::shared().updateVirtualAudioDevice(device, nameFor(destination),
-                                                                       engine->sampleRate());
-        return;
-    }
+    for (const auto& device : devices())
+        HYVirtualAudioDeviceManager::shared().updateVirtualAudioDevice(device, {}, engine->sampleRate());
 }
 
 void EngineVirtualDevices::cleanup() {

@@ -11,9 +11,8 @@ class EngineVirtualDevices : public Object {
 public:
     explicit EngineVirtualDevices(const Ref<HYAudioGraph>& engine) : engine_(engine) {}
 
-    // After the engine's rate has changed, and after an output got another title.
+    // After the engine's rate has changed.
     void adjustVirtualAudioDevicesSampleRate();
-    void updateVirtualAudioDeviceTitle(const VirtualAudioClient& destination);
     // Removes them all.
     void cleanup();
 

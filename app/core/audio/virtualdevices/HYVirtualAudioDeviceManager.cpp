@@ -185,7 +185,7 @@ QList<HYVirtualAudioDeviceManager::Device> HYVirtualAudioDeviceManager::audioDev
 HYVirtualAudioDeviceManager::Device
 HYVirtualAudioDeviceManager::findAudioDevice(const VirtualAudioClient& destination) const {
     for (const auto& device : audioDevices())
-        if (const auto other = device->outputDestination(); other && other->uuid() == destination.uuid()) return device;
+        if (device->outputDestination().get() == &destination) return device;
     return nullptr;
 }
 
@@ -203,13 +203,12 @@ void HYVirtualAudioDeviceManager::updateVirtualAudioDeviceTitleFor(const Virtual
 }
 
 QList<HYVirtualAudioDeviceManager::Device>
-HYVirtualAudioDeviceManager::getVirtualAudioDevicesForAudioEngine(const QString& contextIdentifier) const {
-    QList<Device> devices;
-    for (const auto& device : audioDevices()) {
+HYVirtualAudioDeviceManager::getVirtualAudioDevicesForAudioEngine(const HYAudioGraph& engine) const {
+    QList<Device> devices = audioDevices();
+    devices.removeIf([&](const Device& device) {
         const auto destination = device->outputDestination();
-        const QString context = destination ? destination->audioEngineContextIdentifier() : QString();
-        if (!context.isEmpty() && context == contextIdentifier) devices.append(device);
-    }
+        return !destination || destination->audioEngine() != &engine;
+    });
     return devices;
 }
 

@@ -31,8 +31,8 @@ public:
     // `completion` runs on the main queue.
     void updateVirtualAudioDevice(const Device& device, const QString& name, double sampleRate, Block completion = {});
     void updateVirtualAudioDeviceTitleFor(const VirtualAudioClient& destination, const QString& name);
-    // The devices of one document, in the order in which they were added.
-    QList<Device> getVirtualAudioDevicesForAudioEngine(const QString& contextIdentifier) const;
+    // The devices that publish mixes of this engine, in the order in which they were added.
+    QList<Device> getVirtualAudioDevicesForAudioEngine(const HYAudioGraph& engine) const;
 
     // Devices that others play into. The list is read at once; the rest ends with `completion` on the main queue.
     QList<HYCaptureAudioDevice> getCaptureDeviceList() const;

@@ -33,6 +33,20 @@ TEST_F(CallShow, ASourceKeepsItsLinkAndMixMinusThroughSavingAndACopyGetsItsOwn) 
     }
 }
 
+TEST_F(CallShow, AShowThatIsBeingReadLeavesTheGuestToTheOneThatIsOpen) {
+    const QString identifier = addGuest()->identifier();
+    ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
+    const auto read = HYDocument::withContentsOfURL(url).value();
+    const auto source =
+        std::dynamic_pointer_cast<HYWebRTCSource>(read->sourceRepository->sourceForIdentifier(identifier));
+    ASSERT_TRUE(source && eventually([&] { return !source->call->link().isEmpty(); }));
+    EXPECT_FALSE(spinUntil([&] { return source->call->status() != "Not connected."; }, 700));
+    show->close();
+    read->activate();
+    EXPECT_TRUE(waits(*source->call()));
+    read->close();
+}
+
 TEST_F(CallShow, AStrangersShowLetsNobodyInUntilTheUserAllowsIt) {
     const QString identifier = addGuest()->identifier();
     ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));

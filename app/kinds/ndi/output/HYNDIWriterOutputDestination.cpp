@@ -106,8 +106,7 @@ QList<Reach> HYNDIWriterOutputDestination::reaches() const {
 
 // ---- The source on the network
 
-void HYNDIWriterOutputDestination::didJoinShow() {
-    HYWriterOutputDestination::didJoinShow();
+void HYNDIWriterOutputDestination::appear() {
     createNDIWriter();
     tokens_.push_back(title_backingStore.observe(this, [this](const QString&) { rename(); }));
     tokens_.push_back(ndiSenderSettings()->failsafeSource.observe(this, [this](const auto& failsafe) {
@@ -123,7 +122,7 @@ void HYNDIWriterOutputDestination::didJoinShow() {
 void HYNDIWriterOutputDestination::willLeaveShow() {
     tokens_.clear();
     HYWriterOutputDestination::willLeaveShow();
-    ndiWriter_.reset();
+    if (const auto writer = std::exchange(ndiWriter_, nullptr)) writer->withdraw(); // the next show wants the name
     senderNames().giveBack(std::exchange(senderName_, {}));
 }
 

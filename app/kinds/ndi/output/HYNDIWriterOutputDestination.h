@@ -7,7 +7,7 @@
 namespace vela {
 
 // Publishes a picture and a mix as an NDI source, named after the output. The source is on the network while the
-// output is in its show, and sends while it runs. One that ran when its show was saved starts when that is opened.
+// output is in an open show, and sends while it runs. One that ran when its show was saved starts when that is opened.
 class HYNDIWriterOutputDestination : public HYWriterOutputDestination,
                                      public NMMONDIWriterDelegate,
                                      public HYNDISenderSettingsDelegate {
@@ -32,7 +32,7 @@ public:
 protected:
     void begin() override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
-    void didJoinShow() override;
+    void appear() override;
     void willLeaveShow() override;
 
 private:

@@ -373,6 +373,20 @@ TEST_F(NDIShows, StartsStopsAndRenamesInQuickSuccession) {
     EXPECT_TRUE(output->isLive()) << "its name is the same";
 }
 
+// Those who receive it take it by its name.
+TEST_F(NDIShows, AShowThatTakesThePlaceOfAnotherSendsUnderTheSameName) {
+    startOutput();
+    ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
+    ASSERT_EQ(onTheNetwork().size(), 1u);
+    const QString name = onTheNetwork().front().name;
+    show = await([&](auto done) { controller.revertDocument(show, done); });
+    ASSERT_TRUE(show);
+    output = std::dynamic_pointer_cast<Output>(show->outputDestinationManager->outputDestinations().last());
+    ASSERT_TRUE(eventually([&] { return output->isLive(); })) << "as it was when it was saved";
+    ASSERT_EQ(onTheNetwork().size(), 1u);
+    EXPECT_EQ(onTheNetwork().front().name, name);
+}
+
 TEST_F(NDIShows, AShowKeepsItsSettingsWithoutARuntimeAndGoesLiveAgainWithOne) {
     output->ndiSenderSettings()->frameRateOption = 25;
     startOutput();
