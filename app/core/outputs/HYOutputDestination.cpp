@@ -225,10 +225,11 @@ void HYOutputDestination::tellWhatIsMissing() {
     troubles->tell("settings", own && isInShow_ && !isActive() ? own->missing() : Trouble());
 }
 
-void HYOutputDestination::log(HYLogEventLevel level, const QString& message, const QString& recoveryMessage) {
+void HYOutputDestination::log(HYLogEventLevel level, const QString& message, const QString& recoveryMessage,
+                              const QString& lost) {
     const auto record = troubles();
     const bool isError = level == HYLogEventLevel::error;
-    const QString subject = isError ? failure : notice;
+    const QString subject = !lost.isEmpty() ? lost : isError ? failure : notice;
     make<HYLogEvent>(message, refOf(this), level, recoveryMessage, [=] { record->withdraw(subject); });
     if (level == HYLogEventLevel::event) return;
     record->tell(subject, {.text = message,

@@ -113,6 +113,10 @@ public:
     }
     // With what lies behind it, and its own recovery suggestion or else the kind's.
     void logError(const Error& error);
+    // What it needs has gone, and may come back. That is told whether it runs or not, until the subject is withdrawn.
+    void logLoss(const QString& subject, const QString& message, const QString& recoveryMessage) {
+        log(HYLogEventLevel::error, message, recoveryMessage, subject);
+    }
     virtual QString errorRecoveryMessage() const { return {}; }
     void clearNeedsUserIntervention() { troubles->withdraw(failure); }
 
@@ -140,7 +144,8 @@ protected:
 
 private:
     static inline const QString failure = QStringLiteral("failure"), notice = QStringLiteral("notice"); // subjects
-    void log(HYLogEventLevel level, const QString& message, const QString& recoveryMessage = {});
+    void log(HYLogEventLevel level, const QString& message, const QString& recoveryMessage = {},
+             const QString& subject = {});
     bool isReady() const;
     QString summary() const;
     void tellWhatIsMissing();

@@ -178,15 +178,14 @@ void HYNDISenderSettings::updateAvailableSources() {
 void HYNDISenderSettings::sourceDidAppear(const Ref<NDIReceiveSource>& source) {
     const Failsafe failsafe = failsafeSource;
     if (!failsafe || source->name() != failsafe->name || !isOnHost(*source, failsafe->IPAddress)) return;
-    if (const auto output = delegate.lock()) output->failsafeSourceDidReappear(source->name(), *this);
     failsafeSource = HYNDISenderFailsafeSource::of(source);
 }
 
 void HYNDISenderSettings::sourceDidVanish(const Ref<NDIReceiveSource>& source) {
     const Failsafe failsafe = failsafeSource;
     if (!failsafe || failsafe->receiver != source) return;
-    if (const auto output = delegate.lock()) output->failsafeSourceDidVanish(source->name(), *this);
     failsafeSource = HYNDISenderFailsafeSource{source->name(), source->IPAddress()};
+    if (const auto output = delegate.lock()) output->failsafeSourceDidVanish(source->name(), *this);
 }
 
 } // namespace vela

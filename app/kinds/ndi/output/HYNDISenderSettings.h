@@ -25,7 +25,6 @@ public:
     virtual ~HYNDISenderSettingsDelegate() = default;
     virtual QString senderName() const = 0; // without the machine's
     virtual void failsafeSourceDidVanish(const QString& name, HYNDISenderSettings& settings) = 0;
-    virtual void failsafeSourceDidReappear(const QString& name, HYNDISenderSettings& settings) = 0;
 };
 
 // What an NDI output sends, and what its receivers make of it.

@@ -23,6 +23,8 @@ namespace {
 
 using OutputError = HYOutputDestinationError;
 
+const QString lostFailsafe = QStringLiteral("failsafe"); // a subject of troubles
+
 // So that two outputs that nobody has named can be told apart.
 void numberTitle(HYOutputDestination& output) {
     QStringList titles;
@@ -110,6 +112,7 @@ void HYNDIWriterOutputDestination::appear() {
     createNDIWriter();
     tokens_.push_back(title_backingStore.observe(this, [this](const QString&) { rename(); }));
     tokens_.push_back(ndiSenderSettings()->failsafeSource.observe(this, [this](const auto& failsafe) {
+        troubles->withdraw(lostFailsafe); // it is back, or another one is chosen
         if (failsafe && failsafe->receiver) ndiWriter_->setFailsafeSource(failsafe->receiver);
     }));
     tokens_.push_back(NotificationCenter::shared().observe(
@@ -240,13 +243,9 @@ void HYNDIWriterOutputDestination::readWriterState() {
 }
 
 void HYNDIWriterOutputDestination::failsafeSourceDidVanish(const QString& name, HYNDISenderSettings&) {
-    logError(QStringLiteral("The selected failsafe source %1 disappeared from the network.").arg(name),
-             QStringLiteral("Check your network or the failsafe source's network connectivity. Select another source "
-                            "if the selected one is no longer available."));
-}
-
-void HYNDIWriterOutputDestination::failsafeSourceDidReappear(const QString&, HYNDISenderSettings&) {
-    clearNeedsUserIntervention();
+    logLoss(lostFailsafe, QStringLiteral("The selected failsafe source %1 disappeared from the network.").arg(name),
+            QStringLiteral("Check your network or the failsafe source's network connectivity. Select another source "
+                           "if the selected one is no longer available."));
 }
 
 } // namespace vela

@@ -27,7 +27,6 @@ public:
     void writerReceivedMetadata(NMMONDIWriter&, const QVariantMap&) override {}
     QString senderName() const override { return ndiWriter_ ? ndiWriter_->sourceName() : senderName_; }
     void failsafeSourceDidVanish(const QString& name, HYNDISenderSettings&) override;
-    void failsafeSourceDidReappear(const QString& name, HYNDISenderSettings&) override;
 
 protected:
     void begin() override;

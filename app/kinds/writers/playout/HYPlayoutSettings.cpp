@@ -63,9 +63,8 @@ void HYPlayoutSettings::cardDidComeOrGo(const DeckLinkDevice& card) {
     resolveStoredFormats();
     if (undoManager) undoManager->enableUndoRegistration();
 
-    const auto delegate = delegate_.lock();
-    if (!delegate || ready() == wasReady) return;
-    ready() ? delegate->deviceDidReappear(card.displayName) : delegate->deviceDidDisappear(card.displayName);
+    if (const auto delegate = delegate_.lock(); delegate && wasReady && !ready())
+        delegate->deviceDidDisappear(card.displayName);
 }
 
 void HYPlayoutSettings::resolveStoredFormats() {

@@ -9,7 +9,6 @@ class HYPlayoutSettingsDelegate {
 public:
     virtual ~HYPlayoutSettingsDelegate() = default;
     virtual void deviceDidDisappear(const QString& name) = 0;
-    virtual void deviceDidReappear(const QString& name) = 0;
 };
 
 // On which card an output plays, and how. The choices stay while the card is away, and hold again when it returns.

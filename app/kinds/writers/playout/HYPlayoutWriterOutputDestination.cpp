@@ -13,6 +13,8 @@ namespace {
 
 using OutputError = HYOutputDestinationError;
 
+const QString lostCard = QStringLiteral("card"); // a subject of troubles
+
 const bool added = addOutputKind<HYPlayoutWriterOutputDestination>(
     {.representedType = "HYPlayoutWriterOutputDestination",
      .typeIdentifier = "com.nemba.velaCast.outputDestination.blackmagicDesign",
@@ -45,7 +47,12 @@ Ref<HYOutputDestinationSettings> HYPlayoutWriterOutputDestination::makeSettings(
 void HYPlayoutWriterOutputDestination::didJoinShow() {
     HYWriterOutputDestination::didJoinShow();
     cardWatch_ = playoutSettings()->observe(this, "device", [this](const Change&) {
-        if (!playoutSettings()->ready()) stopWithError(OutputError::errorWithCode(OutputError::DeviceUnavailable));
+        troubles->withdraw(lostCard); // it is back, or another one is chosen
+        if (playoutSettings()->ready()) return;
+        if (const auto card = playoutSettings()->device(); card && isActive())
+            logError(QStringLiteral("The playout has ended, as %1 was disconnected.").arg(card->displayName),
+                     "Start it again.");
+        stopWithError(OutputError::errorWithCode(OutputError::DeviceUnavailable));
     });
 }
 
@@ -115,12 +122,8 @@ void HYPlayoutWriterOutputDestination::stopWithError(const Error& reason) {
 }
 
 void HYPlayoutWriterOutputDestination::deviceDidDisappear(const QString& name) {
-    logError(QStringLiteral("The selected device %1 was disconnected from the system.").arg(name),
-             "Reconnect the selected device. Select another device if the selected one is no longer available.");
-}
-
-void HYPlayoutWriterOutputDestination::deviceDidReappear(const QString&) {
-    clearNeedsUserIntervention();
+    logLoss(lostCard, QStringLiteral("The selected device %1 was disconnected from the system.").arg(name),
+            "Reconnect the selected device. Select another device if the selected one is no longer available.");
 }
 
 } // namespace vela

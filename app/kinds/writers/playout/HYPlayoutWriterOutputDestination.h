@@ -15,7 +15,6 @@ public:
     void stopWithError(const Error& reason) override;
 
     void deviceDidDisappear(const QString& name) override;
-    void deviceDidReappear(const QString& name) override;
 
 protected:
     void begin() override;

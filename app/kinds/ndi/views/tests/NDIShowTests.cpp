@@ -286,8 +286,15 @@ TEST_F(NDIShows, AStoredFailsafeIsFoundAndMissed) {
     EXPECT_EQ(own->failsafeSource()->receiver, feed("Late")->source);
     spare.reset();
     ASSERT_TRUE(eventually([&] { return !output->troubles->isEmpty(); }));
-    EXPECT_TRUE(output->troubles->gravest().text.endsWith("(Late) disappeared from the network."));
+    const auto isMissed = [&] {
+        return output->troubles->gravest().text.endsWith("(Late) disappeared from the network.");
+    };
+    EXPECT_TRUE(isMissed());
+    startOutput();
+    EXPECT_TRUE(isMissed()) << "it is missing still";
     EXPECT_EQ(own->dictionaryRepresentation()["FailsafeSource"], stored);
+    spare = runtime->makeSender("Late", {});
+    EXPECT_TRUE(eventually([&] { return !isMissed(); }));
 }
 
 TEST_F(NDIShows, GroupsAndTitlesDecideWhatIsFound) {

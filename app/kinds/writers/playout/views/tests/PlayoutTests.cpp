@@ -210,9 +210,12 @@ TEST_F(Playout, AShowPlaysUntilItsCardGoes) {
     browser.refresh();
     ASSERT_TRUE(eventually([&] { return output->liveState() == HYLiveState::Preview; }));
     EXPECT_EQ(show->undoManager()->undoActionName(), lastStep);
+    EXPECT_EQ(output->troubles->gravest().text, "The playout has ended, as Studio card was disconnected.")
+        << "it does not begin again by itself";
 
     output->start();
     ASSERT_TRUE(eventually([&] { return output->isLive(); }));
+    EXPECT_TRUE(output->troubles->isEmpty());
     card->fault = "It is too hot.";
     EXPECT_TRUE(eventually([&] { return !output->isLive(); }));
     EXPECT_EQ(output->troubles->gravest().text, "It is too hot.");
