@@ -78,23 +78,39 @@ void prepareWindows(HYDocument& document) {
     for (const auto& attachment : document.attachments()) attachment->prepareWindows();
 }
 
-// What a show may lose: what was on air or changed when the user agreed to that.
+// What a show may lose: what was on air or changed when the user agreed to that. Layers are switched until the end,
+// which changes nothing that is stored.
 class Agreement {
 public:
     explicit Agreement(HYDocument& document) : isShowOnAir_(isOnAir(document)), outputs_(outputsOnAir(document)) {
         document.commands()->finalizeUserInput();
-        edits_ = NotificationCenter::shared().observe(&document, UndoManagerDidOpenUndoGroupNotification,
-                                                      document.undoManager().get(),
-                                                      [isEdited = isEdited_](Notification&) { *isEdited = true; });
+        const auto undo = document.undoManager();
+        auto& center = NotificationCenter::shared();
+        begun_ = center.observe(&document, UndoManagerDidOpenUndoGroupNotification, undo.get(),
+                                [edits = edits_](Notification&) { edits->hasBegun = true; });
+        ended_ = center.observe(&document, UndoManagerDidCloseUndoGroupNotification, undo.get(),
+                                [edits = edits_](Notification& notice) {
+                                    const auto& steps = static_cast<const UndoManager&>(*notice.sender);
+                                    if (steps.groupingLevel() > 0 || !edits->hasBegun.exchange(false)) return;
+                                    if (steps.undoActionName() != nameOfSwitching()) edits->areThere = true;
+                                });
     }
     bool covers(HYDocument& document) const {
         document.commands()->finalizeUserInput(); // what is being typed counts, too
+        if (const auto undo = document.undoManager()) undo->endTurn();
         const auto isKnown = [this](const QString& output) { return outputs_.contains(output); };
-        return !*isEdited_ && (isShowOnAir_ || !isOnAir(document)) &&
+        return !edits_->areThere && !edits_->hasBegun && (isShowOnAir_ || !isOnAir(document)) &&
                std::ranges::all_of(outputsOnAir(document), isKnown);
     }
 
 private:
+    // Steps of undo, which have their name only at their end.
+    struct Edits {
+        std::atomic<bool> hasBegun = false, areThere = false;
+    };
+    static QString nameOfSwitching() {
+        return Bundle::main().localizedString("UndoActionVideoLayerToggleActiveState", {}, "Layers");
+    }
     static bool isOnAir(const HYDocument& document) { return document.showController->showState() != HYLiveState::Off; }
     static QStringList outputsOnAir(const HYDocument& document) {
         QStringList found;
@@ -105,8 +121,8 @@ private:
 
     const bool isShowOnAir_;
     const QStringList outputs_;
-    const std::shared_ptr<std::atomic<bool>> isEdited_ = std::make_shared<std::atomic<bool>>(false);
-    Token edits_;
+    const std::shared_ptr<Edits> edits_ = std::make_shared<Edits>();
+    Token begun_, ended_;
 };
 
 void reportOpened(const HYDocument& document, int documentCount) {

@@ -176,12 +176,19 @@ TEST_F(Documents, RevertingBringsBackWhatWasSavedOrChangesNothing) {
 TEST_F(Documents, WhatBeginsWhileTheSavedShowIsReadIsEndedOnlyIfTheUserAgrees) {
     storeNewsShow();
     const auto edit = [](HYDocument& show) { show.layers->removeLayers({0}); };
+    const auto switchLayer = [](HYDocument& show) {
+        const auto layer = show.layers->layers().last();
+        layer->changeLiveSetting(layer->editSetting());
+        layer->changeLiveSetting(nullptr);
+    };
     const struct {
         std::function<void(HYDocument&)> happens;
         QStringList answers;
         bool isReverted;
     } cases[] = {{edit, {"Cancel"}, false},
                  {edit, {"Revert"}, true},
+                 {switchLayer, {}, true},
+                 {[=](HYDocument& show) { switchLayer(show), edit(show); }, {"Cancel"}, false},
                  {[](HYDocument& show) { show.startShow(); }, {"Revert", "Continue Show"}, false},
                  {[](HYDocument& show) { show.startShow(); }, {"Revert", "Close Document"}, true},
                  {[](HYDocument& show) { // as a chat or a composition does
