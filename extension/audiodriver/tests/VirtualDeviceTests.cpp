@@ -101,6 +101,20 @@ TEST_F(DriverWithSoundServer, AnEngineLeavesAloneWhatAnotherOfTheSameShowPublish
     EXPECT_TRUE(spinUntil([] { return Table::get()->clientCount() == 0; }));
 }
 
+TEST_F(DriverWithSoundServer, TellsThatAnOutputHasGoneWhileItMadeTheDevice) {
+    auto output = make<Output>();
+    std::optional<bool> isGone;
+    manager().addVirtualAudioDevice("velaCast: Title", "velaCast:14", 48000, 512, Client::Output, output,
+                                    [&, weak = weakOf(output.get())](const auto& device) {
+                                        isGone = weak.expired();
+                                        manager().removeVirtualAudioDevice(device);
+                                    });
+    output.reset();
+    ASSERT_TRUE(spinUntil([&] { return isGone.has_value(); }));
+    EXPECT_TRUE(*isGone);
+    EXPECT_TRUE(spinUntil([] { return Table::get()->clientCount() == 0; }));
+}
+
 TEST_F(Driver, KeepsTheUsersCaptureDevices) {
     const auto add = [](const QString& name) {
         return await([&](auto done) { manager().addCaptureAudioDevice(name, done); });

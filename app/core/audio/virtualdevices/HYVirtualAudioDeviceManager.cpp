@@ -146,12 +146,12 @@ void HYVirtualAudioDeviceManager::addVirtualAudioDevice(const QString& displayNa
                                                         double audioSampleRate, uint32_t bufferFrameSize,
                                                         uint8_t deviceType, const Ref<VirtualAudioClient>& destination,
                                                         std::function<void(const Device&)> completion) {
-    serialQueue_.async([=, this, completion = std::move(completion)] {
+    serialQueue_.async([=, this, client = Weak<VirtualAudioClient>(destination), completion = std::move(completion)] {
         const auto device =
             HYVirtualAudioDevice::create(displayName, identifier, audioSampleRate, bufferFrameSize, deviceType);
         Queue::main().async([=, this] {
             if (device) {
-                device->setOutputDestination(destination);
+                device->setOutputDestination(client.lock());
                 {
                     std::lock_guard lock(mutex_);
                     audioDevices_.append(device);
