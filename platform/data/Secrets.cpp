@@ -5,6 +5,7 @@
 #include "platform/data/SecretService.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/object/Try.h"
+#include "platform/threads/Log.h"
 #include "platform/threads/Queue.h"
 
 #include <mutex>
@@ -35,6 +36,7 @@ public:
         : file_(folder), service_(std::move(service)) {}
 
     SecretReading read(const QString& service, const QString& account) const override {
+        velaLog(LogAccounts, 4, QStringLiteral("Reads the secret \"%1\"").arg(service));
         const auto whole = file_.get(service, account), apart = file_.get(apartOf(service), account);
         const auto later = apart ? std::optional(*apart) : std::nullopt;
         if (whole) return found(service, account, *whole, later);

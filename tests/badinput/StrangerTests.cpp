@@ -3,12 +3,20 @@
 #include "app/base/shell/events/Troubles.h"
 #include "app/core/document/ShowCommands.h"
 #include "app/core/layers/AttributeClipboard.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/show/LastRecording.h"
 #include "app/core/show/Reach.h"
+#include "app/core/sources/SourceKind.h"
 #include "app/remote/tests/RemoteTest.h"
 #include "platform/composition/PlugInHost.h"
 #include "platform/data/Bundle.h"
+#include "platform/data/UserDefaults.h"
 #include "platform/testing/LocalServer.h"
+#include "platform/threads/Log.h"
+#include "platform/vendors/ndi/NDIStandIn.h"
 
+#include <QDir>
+#include <QRegularExpression>
 #include <arpa/inet.h>
 #include <dlfcn.h>
 #include <netdb.h>
@@ -20,6 +28,7 @@ namespace {
 
 std::mutex mutex;
 auto& ports = *new std::set<int>; // of all on this machine that anything in this process has connected to
+auto& reached = *new QStringList; // names and addresses that it has turned to, and what it has told other programs
 
 // A machine of the web, which others can't tell from this one.
 constexpr const char *strangersHost = "stranger.test", *strangersAddress = "203.0.113.1";
@@ -28,11 +37,24 @@ template <typename Function> Function* next(const char* name) {
     return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
 }
 
+void note(const char* text) {
+    std::lock_guard lock(mutex);
+    reached.append(QString::fromUtf8(text));
+}
+
+void note(const void* address, socklen_t length) {
+    char host[NI_MAXHOST];
+    if (address &&
+        !getnameinfo(static_cast<const sockaddr*>(address), length, host, sizeof host, nullptr, 0, NI_NUMERICHOST))
+        note(host);
+}
+
 } // namespace
 
-// These two stand in place of the system's, for all libraries of the process.
+// These stand in place of the system's, for all libraries of the process.
 extern "C" int connect(int descriptor, const sockaddr* address, socklen_t length) {
     static const auto real = next<decltype(connect)>("connect");
+    note(address, length);
     int type = 0;
     socklen_t size = sizeof type;
     getsockopt(descriptor, SOL_SOCKET, SO_TYPE, &type, &size);
@@ -50,9 +72,30 @@ extern "C" int connect(int descriptor, const sockaddr* address, socklen_t length
 
 extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* hints, addrinfo** found) {
     static const auto real = next<decltype(getaddrinfo)>("getaddrinfo");
+    if (host) note(host);
     if (host && strcmp(host, strangersHost) == 0) host = strangersAddress;
     if (host && strcmp(host, "pretender.test") == 0) host = "127.0.0.1"; // what the stranger's name server says
     return real(host, service, hints, found);
+}
+
+extern "C" ssize_t sendto(int descriptor, const void* bytes, size_t count, int flags, const sockaddr* address,
+                          socklen_t length) {
+    static const auto real = next<decltype(sendto)>("sendto");
+    note(address, length);
+    return real(descriptor, bytes, count, flags, address, length);
+}
+
+extern "C" ssize_t sendmsg(int descriptor, const msghdr* message, int flags) {
+    static const auto real = next<decltype(sendmsg)>("sendmsg");
+    note(message->msg_name, message->msg_namelen);
+    return real(descriptor, message, flags);
+}
+
+// The child still shares our memory, and the thread that waits for it is none that holds the mutex.
+extern "C" int execv(const char* path, char* const arguments[]) noexcept {
+    static const auto real = next<decltype(execv)>("execv");
+    for (auto* argument = arguments; *argument; ++argument) note(*argument);
+    return real(path, arguments);
 }
 
 namespace vela::testing {
@@ -65,27 +108,44 @@ public:
         inotify_add_watch(descriptor_, folder.toLocal8Bit().constData(), IN_OPEN | IN_CREATE);
     }
     ~Watched() { close(descriptor_); }
-    bool wasTouched() const {
-        char event[4096];
-        return read(descriptor_, event, sizeof event) > 0;
+    bool wasTouched() const { return !touched().isEmpty(); }
+    // The names of what was opened since the last call; empty for the folder itself.
+    QStringList touched() const {
+        QStringList names;
+        alignas(inotify_event) char events[4096];
+        for (ssize_t count; (count = read(descriptor_, events, sizeof events)) > 0;)
+            for (const char* next = events; next < events + count;) {
+                const auto* event = reinterpret_cast<const inotify_event*>(next);
+                names.append(QString::fromUtf8(event->len ? event->name : ""));
+                next += sizeof *event + event->len;
+            }
+        return names;
     }
 
 private:
     const int descriptor_ = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
 };
 
-QVariant replaced(const QVariant& value, const QMap<QString, QString>& texts) {
+// With each value exchanged that is neither a map nor a list. Those in a list have its key.
+QVariant exchanged(const QVariant& value, const std::function<QVariant(const QString& key, const QVariant&)>& exchange,
+                   const QString& key = {}) {
     if (value.typeId() == QMetaType::QVariantMap) {
         QVariantMap map = value.toMap();
-        for (QVariant& each : map) each = replaced(each, texts);
+        for (auto each = map.begin(); each != map.end(); ++each) *each = exchanged(*each, exchange, each.key());
         return map;
     }
     if (value.typeId() == QMetaType::QVariantList) {
         QVariantList list = value.toList();
-        for (QVariant& each : list) each = replaced(each, texts);
+        for (QVariant& each : list) each = exchanged(each, exchange, key);
         return list;
     }
-    return value.typeId() == QMetaType::QString ? texts.value(value.toString(), value.toString()) : value;
+    return exchange(key, value);
+}
+
+QVariant replaced(const QVariant& value, const QMap<QString, QString>& texts) {
+    return exchanged(value, [&](const QString&, const QVariant& each) {
+        return each.typeId() == QMetaType::QString ? texts.value(each.toString(), each.toString()) : each;
+    });
 }
 
 // Of the proxy through which web pages connect.
@@ -139,6 +199,76 @@ QVariantMap streamTo(const QString& server, const QString& key) {
                                            {"serviceSettingsContainingAccountData", QVariantMap{{service, settings}}},
                                            {"startStreamOnShowStart", true}}}};
 }
+
+// Makes many of one stored source or output: in each of them another text is exchanged for one that wants to get out,
+// to a machine and a folder of its own, by which it is found out.
+class Disguises {
+public:
+    explicit Disguises(const QString& folder) : folder_(folder) {}
+
+    QVariantList of(const QVariantMap& stored) {
+        int count = 0;
+        exchanged(stored, [&](const QString& key, const QVariant& value) {
+            count += isText(key, value);
+            return value;
+        });
+        QVariantList all{disguised(stored, count, 0)}; // as it is
+        for (int place = 0; place < count; ++place)
+            for (int kind = 0; kind < textsFor({}).size(); ++kind) all.append(disguised(stored, place, kind));
+        return all;
+    }
+
+    // By host: whose text leads there.
+    const std::map<QString, QString>& attempts() const { return attempts_; }
+
+private:
+    // Whether anybody would write it: other texts name something in the show or the program.
+    static bool isText(const QString& key, const QVariant& value) {
+        static const QRegularExpression names("^(class|identifier|type(Identifier)?|uuid|name(Fallback)?|title|"
+                                              "audioMixType|selectedAudioMix|HYVideoProviderType|(audio|video)Codec)$");
+        return value.typeId() == QMetaType::QString && !names.match(key).hasMatch();
+    }
+
+    // Some have a second one, which takes the place of all other texts that are empty.
+    QList<QStringList> textsFor(const QString& host) const {
+        const QString place = folder_ + '/' + host;
+        const QByteArray secret = writeJson(QVariantList{QStringList{"x", host, host}})->toBase64();
+        return {{host},
+                {"http://" + host + '/'},
+                {"x@http://" + host + '/'},
+                {"rtsp://" + host + '/'},
+                {"rtmp://" + host + "/live", "x"},
+                {"rtmp://", host + "/live/x"},
+                {place},
+                {"../../../../../../../.." + place + "/x"},
+                {"x@file://" + place + '/'},
+                {"-y -f lavfi -i sine=d=1 " + place + "/sound.wav"},
+                {"older:" + QString::fromLatin1(secret)}};
+    }
+
+    QVariantMap disguised(const QVariantMap& stored, int place, int kind) {
+        const auto number = int(attempts_.size());
+        const QString host = QStringLiteral("127.%1.%2.%3").arg(number / 250 + 1).arg(number % 250 + 1).arg(run_);
+        const QStringList texts = textsFor(host)[kind];
+        QString& attempt = attempts_[host] = stored.value("class", stored["type"]).toString();
+        QVariantMap disguise = exchanged(stored, [&](const QString& key, const QVariant& value) -> QVariant {
+                                   if (value.typeId() == QMetaType::Bool) return true; // also to begin by itself
+                                   if (!isText(key, value)) return value;
+                                   if (place-- != 0) return value == "" ? texts.value(1, "") : value;
+                                   attempt += ", " + key + ": " + texts.join(' ');
+                                   return texts[0];
+                               }).toMap();
+        disguise.insert({{"identifier", host}, {"templateSource", true}});
+        disguise.remove("uuid"); // the user knows that one
+        QDir(folder_).mkdir(host);
+        return disguise;
+    }
+
+    static inline int runs = 0;
+    const int run_ = ++runs; // what the user has allowed in one stays allowed
+    const QString folder_;
+    std::map<QString, QString> attempts_;
+};
 
 struct Stranger : RemoteTest {
     // The victim: another program on this machine, or in this studio, that does what it is told.
@@ -340,6 +470,86 @@ TEST_F(Stranger, ReachesNothingThatWasNotAllowed) {
     EXPECT_TRUE(eventually([&] { return !letterbox.isEmpty(); }));
     EXPECT_TRUE(eventually([&] { return QFile::exists(secrets.filePath("written.wav")); }));
     opened->stopShow();
+}
+
+// Whatever kinds of sources and outputs there are, and whichever of their texts the stranger has thought of.
+TEST_F(Stranger, GetsOutByNoTextOfAnyKind) {
+    const auto network = std::make_shared<NDIStandIn>();
+    NDIRuntime::setShared(network);
+    ASSERT_TRUE(writeFileAtomically(folder.filePath("last.mp4"), "private"));
+    UserDefaults::standard().setValue(RecentRecordingsKey, QStringList{folder.filePath("last.mp4")});
+
+    Disguises disguises(secrets.path());
+    // Two outputs as they are stored once the user has set them up: fresh ones lack some texts.
+    const QVariantMap server{{"serverHost", ""}, {"serverUserName", "ada"}, {"serverFolderPath", ""}};
+    const QVariantMap upload{
+        {"type", "HYFileUploaderOutputDestination"},
+        {"fileUploaderSettings", QVariantMap{{"startOnShowStart", true}, {"uploadServiceConfig", server}}}};
+    QVariantList sources, outputs = disguises.of(streamTo("", "")) + disguises.of(upload);
+    for (const QString& name : SourceClasses::shared().names()) {
+        const auto source = SourceClasses::shared().make(name, show);
+        source->setIdentifier(name);
+        source->setupAsNewSource();
+        for (const Field& field : *SourceKind::of(*source).fields) // absent texts are not stored
+            if (source->valueForKey(field.key) == QVariant(QString())) source->setValueForKey(field.key, QString(""));
+        QVariantMap stored = source->dictionaryRepresentation();
+        if (stored.contains("websiteURL")) stored["sealedLogins"] = "";
+        sources += disguises.of(stored);
+        source->cleanup();
+    }
+    for (const auto* kind : HYOutputDestinationTemplate::all())
+        outputs +=
+            disguises.of(show->outputDestinationManager->addOutputDestination(*kind)->dictionaryRepresentation());
+    const LocalServer harmless([](const auto&, auto& client) { client.answer(200, "Hello"); });
+    sources.append(QVariantMap{
+        {"class", "HYWebBrowserSource"}, {"identifier", "harmless"}, {"websiteURL", harmless.url("/", strangersHost)}});
+    ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
+    show->close();
+    editStored([&](QVariantMap& document) {
+        document["sources"] = sources;
+        QVariantMap state = document["documentState"].toMap();
+        state["outputDestinations"] = outputs;
+        document["documentState"] = state;
+    });
+    Alert::setAnswerer([](Alert&) { return Alert::FirstButton; });
+    {
+        std::lock_guard lock(mutex);
+        reached.clear();
+    }
+    const Watched watched(secrets.path());
+    const int64_t level = std::exchange(sDomainLevel[LogAccounts], 4); // tells which secrets are read
+    ::testing::internal::CaptureStderr();
+
+    const Ref<HYDocument> opened = open(path);
+    EXPECT_TRUE(eventually([&] { return !harmless.requests().isEmpty(); })) << "it came last, and needs no yes";
+    opened->startShow();
+    const uint64_t frame = opened->programRenderingEngine->totalFrameCount() + 60;
+    EXPECT_TRUE(eventually([&] { return opened->programRenderingEngine->totalFrameCount() > frame; }));
+
+    sDomainLevel[LogAccounts] = level;
+    QStringList seen = QString::fromStdString(::testing::internal::GetCapturedStderr()).split('\n');
+    seen = seen.filter("Reads the secret") + watched.touched();
+    {
+        std::lock_guard lock(mutex);
+        seen += reached;
+    }
+    const QString all = seen.join('\n');
+    for (const auto& [host, attempt] : disguises.attempts())
+        EXPECT_FALSE(all.contains(host) || !QDir(secrets.filePath(host)).isEmpty()) << attempt.toStdString();
+    for (const auto& sender : network->makeFinder(true, {}, {})->currentSources()) {
+        const auto receiver = network->makeReceiver(sender, NDIBandwidth::Highest);
+        for (NDIFrame frame; (frame = receiver->capture(500)).index() != 0;)
+            ASSERT_FALSE(std::holds_alternative<NDIVideoFrame>(frame)) << "everybody in the network sees the program";
+    }
+
+    // All that was still waiting, and would have been seen.
+    Reach::allow(Reach::heldBackIn(*opened));
+    EXPECT_TRUE(eventually([] {
+        std::lock_guard lock(mutex);
+        return !reached.filter("127.1.").isEmpty();
+    }));
+    opened->stopShow();
+    NDIRuntime::setShared(nullptr);
 }
 
 // Its server asks for a login, and the show says which of the user's secrets that is.
