@@ -145,7 +145,6 @@ void HYPreviewRenderingEngine::renderPreviewAtTime(HYVideoLayerSetting& setting,
     const Ref<HYVideoLayer> layer = setting.layer();
     if (!layer) return;
     const RenderArguments arguments = popEvent();
-    feedInput(setting, HYProtocolInputLayerIsLive, layer->liveState() >= HYLiveState::Live && setting.isLiveSetting());
     const QVariantMap shared = layer->sharedValuesFromLayersBelow();
     for (auto value = shared.begin(); value != shared.end(); ++value) feedInput(setting, value.key(), *value);
     feedModifierKeys(setting, arguments);
@@ -174,6 +173,7 @@ void HYPreviewRenderingEngine::renderWaitingSettings(double time) {
 void HYPreviewRenderingEngine::render(HYVideoLayerSetting& setting, Canvas& canvas, double time,
                                       const PixelBufferRef& below, const RenderArguments& arguments) {
     feedInput(setting, HYProtocolInputPreviewMode, true);
+    feedInput(setting, HYProtocolInputLayerIsLive, setting.isLiveSetting());
     if (setting.inputKeys().contains(HYProtocolInputCompositedLayersImage))
         setting.setValue(QVariant::fromValue(below ? Image(below) : getLayersBelowPlaceholderImage()),
                          HYProtocolInputCompositedLayersImage);

@@ -317,8 +317,10 @@ void HYVideoLayer::turnOn(const Setting& setting, Notices& notices) {
         for (const QString& key : ports().sourceInputKeys) setSource(setting->sourceForInputKey(key), key);
         if (liveState() == HYLiveState::Live) return;
     } else {
-        if (liveSetting())
+        if (const Setting leaving = liveSetting()) {
             for (const auto& source : allSources()) fadingSounds_.append(std::make_shared<FadingSound>(*this, source));
+            leaving->resetScheduledSignals();
+        }
         clearVideoInputs();
         syncValuesFromRenderer(*setting);
         setting->resetScheduledSignals();
@@ -334,6 +336,7 @@ void HYVideoLayer::turnOn(const Setting& setting, Notices& notices) {
 void HYVideoLayer::takeOff(bool atOnce, Notices& notices) {
     liveState.set(atOnce ? HYLiveState::Off : HYLiveState::LiveShutdown, notices);
     if (!atOnce) return;
+    liveSetting()->resetScheduledSignals(); // the program has followed them, and the preview may never have drawn it
     liveSetting.set(nullptr, notices);
     lastLayersBelowImage.set(nullptr, notices);
     if (canHaveCounter_) liveAdjustedCounter.set(-1, notices);

@@ -322,6 +322,39 @@ TEST_F(ShippedLayers, TheSwitcherRunsAShow) {
     EXPECT_TRUE(spinUntil([&] { return blue->tallyState() == HYTallyStatePreview; }, 20000));
 }
 
+TEST_F(ShippedLayers, TheSwitcherFollowsASignalOnceThoughItsVariantIsDrawnLater) {
+    const auto layer = add("VideoSwitcher");
+    const auto variant = layer->editSetting();
+    for (const char* input : {"hyIn_VideoSourceAImage", "hyIn_VideoSourceBImage", "hyIn_VideoSourceCImage"})
+        variant->setSource(camera(Qt::red), input);
+    const auto another = layer->addSetting();
+    add("LowerThirds"); // selected from then on
+    const auto drawOnce = [&] {
+        show->layers->renderSettingsOnce({variant});
+        for (int i = 0; i < 2; ++i) drawPreview(); // the second one begins after that
+    };
+    drawOnce();
+    const struct {
+        const char* name;
+        std::function<void()> beforeTheCut, afterIt;
+    } cases[] = {{"with other changes", drawOnce, [] {}},
+                 {"on air", [] {}, [] {}},
+                 {"for another variant", [] {}, [&] { take(layer, another); }},
+                 {"off", [] {}, [&] { layer->shutdownForced(true); }}};
+    for (const auto& [name, beforeTheCut, afterIt] : cases) {
+        take(layer, variant);
+        variant->setValue(0, chosen);
+        play(2);
+        variant->scheduleSignalForInputKey("hyGroup_Switch__Next_TypeSignal");
+        beforeTheCut();
+        play(2);
+        ASSERT_GE(variant->valueForInputKey(chosen).toInt(), 1) << name;
+        afterIt();
+        drawOnce();
+        EXPECT_EQ(variant->valueForInputKey(chosen), 1) << name;
+    }
+}
+
 TEST_F(ShippedLayers, ACutOfTheSwitcherIsAStepOfUndoIfAHandHasMadeIt) {
     const auto layer = add("VideoSwitcher");
     const auto variant = layer->editSetting();
