@@ -127,13 +127,14 @@ void HYVideoLayer::edit(const QString& settingIdentifier) {
 
 // The edited variant is the one that goes on air next. A change of the list may bring another one, which undo takes
 // back unless somebody has chosen since.
-void HYVideoLayer::registerUndoOfList(const QString& editedBefore, std::function<void(HYVideoLayer&)> action,
-                                      const char* actionName) {
+void HYVideoLayer::didChangeList(const QString& editedBefore, const QString& editedNow,
+                                 std::function<void(HYVideoLayer&, const QString& edited)> wayBack,
+                                 const char* actionName) {
+    edit(editedNow);
     registerUndo(
-        [=, action = std::move(action), editedAfter = identifierOfEditSetting()](HYVideoLayer& found) {
+        [=, wayBack = std::move(wayBack), editedAfter = identifierOfEditSetting()](HYVideoLayer& found) {
             const QString edited = found.identifierOfEditSetting();
-            action(found);
-            found.edit(edited == editedAfter ? editedBefore : edited);
+            wayBack(found, edited == editedAfter ? editedBefore : edited);
         },
         actionName);
 }
@@ -165,40 +166,42 @@ void HYVideoLayer::removeLayerSetting(const Setting& setting) {
     removeSettings({int(settings().indexOf(setting))});
 }
 
-void HYVideoLayer::insertSettings(const QMap<int, Setting>& settingsByIndex) {
+void HYVideoLayer::insertSettings(const QMap<int, Setting>& settingsByIndex, const QString& editedNow) {
     requireMainThread();
     velaLog(LogUndo, 4, QStringLiteral("%1 insertSettings: %2").arg(description()).arg(settingsByIndex.size()));
     if (settingsByIndex.isEmpty()) return;
     for (const Setting& setting : settingsByIndex) setting->name(); // they are numbered in the order of their coming
-    const QString edited = identifierOfEditSetting();
+    const QString editedBefore = identifierOfEditSetting();
     QList<int> indexes;
     {
         std::lock_guard lock(settingsManipulationLock);
         indexes = insertAt(*settingsController(), settingsByIndex);
     }
-    registerUndoOfList(
-        edited, [indexes](HYVideoLayer& found) { found.removeSettings(indexes); }, "UndoActionInsertSettings");
+    didChangeList(
+        editedBefore, editedNow,
+        [indexes](HYVideoLayer& found, const QString& edited) { found.removeSettings(indexes, edited); },
+        "UndoActionInsertSettings");
     if (const auto owner = stack()) {
         owner->sourceUsesDidChange();
         owner->renderSettingsOnce(settingsByIndex.values());
     }
 }
 
-void HYVideoLayer::insertDriedSettings(const QMap<int, QVariantMap>& dictionariesByIndex) {
+void HYVideoLayer::insertDriedSettings(const QMap<int, QVariantMap>& dictionariesByIndex, const QString& editedNow) {
     requireMainThread();
     QMap<int, Setting> made;
     for (auto entry = dictionariesByIndex.begin(); entry != dictionariesByIndex.end(); ++entry)
         if (const auto setting = HYVideoLayerSetting::withDictionaryRepresentation(refOf(this), *entry))
             made.insert(entry.key(), setting);
-    insertSettings(made);
+    insertSettings(made, editedNow);
 }
 
-void HYVideoLayer::removeSettings(const QList<int>& indexes) {
+void HYVideoLayer::removeSettings(const QList<int>& indexes, const QString& editedNow) {
     requireMainThread();
     velaLog(LogUndo, 4, QStringLiteral("%1 removeSettings: %2").arg(description()).arg(indexes.size()));
     const QMap<int, Setting> removed = entriesAt(settings(), indexes);
     if (removed.isEmpty() || removed.size() == settings().size()) return;
-    const QString edited = identifierOfEditSetting();
+    const QString editedBefore = identifierOfEditSetting();
     QMap<int, QVariantMap> dried;
     for (auto entry = removed.begin(); entry != removed.end(); ++entry) {
         if (*entry == requestedSetting()) shutdownForced(true);
@@ -211,22 +214,27 @@ void HYVideoLayer::removeSettings(const QList<int>& indexes) {
         settingsController->removeObjects({removed.begin(), removed.end()});
         for (const Setting& setting : removed) setting->cleanup();
     }
-    registerUndoOfList(
-        edited, [dried](HYVideoLayer& found) { found.insertDriedSettings(dried); }, "UndoActionRemoveSettings");
+    didChangeList(
+        editedBefore, editedNow,
+        [dried](HYVideoLayer& found, const QString& edited) { found.insertDriedSettings(dried, edited); },
+        "UndoActionRemoveSettings");
     if (const auto owner = stack()) owner->sourceUsesDidChange();
 }
 
-void HYVideoLayer::rearrangeSettings(int oldIndex, int newIndex) {
+void HYVideoLayer::rearrangeSettings(int oldIndex, int newIndex, const QString& editedNow) {
     requireMainThread();
     velaLog(LogUndo, 4,
             QStringLiteral("%1 rearrangeSettings: %2 to %3").arg(description()).arg(oldIndex).arg(newIndex));
-    const QString edited = identifierOfEditSetting();
+    const QString editedBefore = identifierOfEditSetting();
     std::unique_lock lock(settingsManipulationLock);
     const auto back = moveToDropPlace(*settingsController(), oldIndex, newIndex);
     lock.unlock();
     if (back)
-        registerUndoOfList(
-            edited, [back](HYVideoLayer& found) { found.rearrangeSettings(back->first, back->second); },
+        didChangeList(
+            editedBefore, editedNow,
+            [back](HYVideoLayer& found, const QString& edited) {
+                found.rearrangeSettings(back->first, back->second, edited);
+            },
             "UndoActionRearrangeSettings");
 }
 

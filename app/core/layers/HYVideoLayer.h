@@ -55,16 +55,18 @@ public:
     Computed<bool> canRemoveEditSetting{this, "canRemoveEditSetting", {"settingsController.arrangedObjects"}, [this] {
                                             return settingsController->arrangedObjects.size() > 1;
                                         }};
-    // All undoable. Adding appends a copy and answers it; the last variant is never removed.
+    // All undoable. Adding appends a copy and answers it; the last variant is never removed. `editedNow` names the
+    // variant that is edited from then on. Without it, that is one that has come or moved, or a neighbour if the
+    // edited one has gone.
     Setting addSetting() { return addLayerSetting(editSetting()); }
     Setting addLayerSetting(const Setting& original);
     void removeEditSetting();
     void removeLayerSetting(const Setting& setting);
-    void insertSettings(const QMap<int, Setting>& settingsByIndex);
-    void insertDriedSettings(const QMap<int, QVariantMap>& dictionariesByIndex);
-    void removeSettings(const QList<int>& indexes);
+    void insertSettings(const QMap<int, Setting>& settingsByIndex, const QString& editedNow = {});
+    void insertDriedSettings(const QMap<int, QVariantMap>& dictionariesByIndex, const QString& editedNow = {});
+    void removeSettings(const QList<int>& indexes, const QString& editedNow = {});
     // `newIndex` is the place of a drop, counted before the variant is taken out.
-    void rearrangeSettings(int oldIndex, int newIndex);
+    void rearrangeSettings(int oldIndex, int newIndex, const QString& editedNow = {});
     QList<Setting> layerSettingsUsingSource(const RenderedSource& source) const;
     // For variants: the number for the next default name, and that an input has changed, which the program follows.
     unsigned incrementalSettingIndex() { return ++settingCount_; }
@@ -161,8 +163,8 @@ private:
     QString identifierOfEditSetting() const;
     void edit(const QString& settingIdentifier); // if it is there
     void registerUndo(std::function<void(HYVideoLayer&)> action, const char* actionName = nullptr);
-    void registerUndoOfList(const QString& editedBefore, std::function<void(HYVideoLayer&)> action,
-                            const char* actionName);
+    void didChangeList(const QString& editedBefore, const QString& editedNow,
+                       std::function<void(HYVideoLayer&, const QString& edited)> wayBack, const char* actionName);
     void postLayerChangeNotification(const QString& key);
 
     void request(const Setting& setting, bool endsAtOnce);

@@ -33,7 +33,11 @@ TEST_F(Variants, UndoOfTheListLeavesTheOneThatGoesOnAirNext) {
             change();
             endTurn();
             if (hasChosenSince) layer->settingsController->setSelectionIndex(2);
-            const QString expected = hasChosenSince ? layer->editSetting()->identifier() : second;
+            const QString chosen = layer->editSetting()->identifier(), expected = hasChosenSince ? chosen : second;
+            undo->undo();
+            EXPECT_EQ(layer->editSetting()->identifier(), expected) << &change - changes << hasChosenSince;
+            undo->redo();
+            EXPECT_EQ(layer->editSetting()->identifier(), chosen) << &change - changes << hasChosenSince;
             undo->undo();
             EXPECT_EQ(layer->editSetting()->identifier(), expected) << &change - changes << hasChosenSince;
         }
