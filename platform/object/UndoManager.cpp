@@ -181,7 +181,7 @@ bool UndoManager::isUndoRegistrationEnabled() const {
 // ---- From elsewhere
 
 std::vector<UndoManager::Step> UndoManager::overtake(const Action& change) {
-    if (change.subject.isEmpty()) return {};
+    if (change.subject.isEmpty() || !elsewhere->areOvertaking_) return {};
     std::vector<Step> dropped(1);
     auto& s = *state_;
     const auto leave = [&](Step& step) {
@@ -214,8 +214,15 @@ void UndoManager::keepDeletion() {
 ChangesFromElsewhere::ChangesFromElsewhere(const Ref<UndoManager>& deletions)
     : deletions_(deletions), outer_(std::exchange(elsewhere, this)) {}
 
+ChangesFromElsewhere::ChangesFromElsewhere(bool areOvertaking)
+    : areOvertaking_(areOvertaking), outer_(std::exchange(elsewhere, this)) {}
+
 bool ChangesFromElsewhere::areHere() {
     return elsewhere;
+}
+
+bool ChangesFromElsewhere::areOvertaking() {
+    return elsewhere && elsewhere->areOvertaking_;
 }
 
 ChangesFromElsewhere::~ChangesFromElsewhere() {

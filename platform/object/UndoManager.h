@@ -102,14 +102,19 @@ public:
     // What is registered with the manager of `deletions` becomes a step all the same, so that what others delete can be
     // brought back. Its name gets " (Remote)".
     explicit ChangesFromElsewhere(const Ref<UndoManager>& deletions = nullptr);
+    // Without `areOvertaking` no step is overtaken either: for what follows by itself from an edit that was made here,
+    // and goes when that is taken back.
+    explicit ChangesFromElsewhere(bool areOvertaking);
     ~ChangesFromElsewhere();
     ChangesFromElsewhere(const ChangesFromElsewhere&) = delete;
     // Whether one lives on this thread.
     static bool areHere();
+    static bool areOvertaking();
 
 private:
     friend class UndoManager;
     const Ref<UndoManager> deletions_;
+    const bool areOvertaking_ = true;
     ChangesFromElsewhere* const outer_;
 };
 

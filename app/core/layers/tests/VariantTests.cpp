@@ -43,6 +43,34 @@ TEST_F(Variants, UndoOfTheListLeavesTheOneThatGoesOnAirNext) {
         }
 }
 
+TEST_F(Variants, AnEditThatTheCompositionCorrectsCanBeTakenBack) {
+    const Layer layer = addLayer(1, {{"limit", "number", "hySet_x", 100.0}, {"isOver", "boolean", "hySetSignal_x"}});
+    const Setting setting = layer->editSetting();
+    const auto draw = [&] {
+        setting->setValueForSignalInputKeysForType(false, *setting);
+        render(*setting);
+    };
+    const auto correct = [&](bool isOver) {
+        const ChangesFromElsewhere byItself;
+        setting->setValue(isOver, "isOver");
+    };
+    draw();
+    for (const bool isLater : {false, true}) {
+        setting->valueUndo()->beginStep("x");
+        setting->setValue(150.0, "x");
+        setting->valueUndo()->endStep("x");
+        if (isLater) draw();
+        correct(true);
+        draw();
+        ASSERT_EQ(setting->valueForInputKey("x"), 100.0);
+        correct(false);
+        endTurn();
+        undo->undo();
+        draw();
+        EXPECT_EQ(setting->valueForInputKey("x"), isLater ? 100.0 : 0.0) << "on its own it is no part of the edit";
+    }
+}
+
 TEST_F(Variants, AreNamedByTheUserTheCompositionOrTheirNumber) {
     const Layer layer = addLayer(2, {{"text", "string", "hyOut_SettingName", "Ada"}});
     const Setting setting = layer->editSetting();

@@ -3,6 +3,7 @@
 #include "app/base/files/HYFileReference.h"
 #include "app/core/interfaces/LayerProvidedSources.h"
 #include "app/core/rendering/compositions/AccountInputs.h"
+#include "app/core/rendering/compositions/HYQCPatchProxy.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/rendering/templates/HYCompositionTemplate.h"
 #include "libs/accounts/protocols/ServiceAccount.h"
@@ -209,7 +210,7 @@ void HYProtocolRenderer::setValueForSignalInputKeysForType(bool isProgram, HYPro
     const Signals due = std::exchange(isProgram ? signalsForProgram_ : signalsForPreview_, {});
     lock.unlock();
     for (const QString& key : ports_.signalInputKeys) renderer.setValue(due.keys.contains(key), key);
-    renderer.followsHand_ = due.areByHand;
+    renderer.cause_ = due.areByHand ? Cause::Hand : due.keys.isEmpty() ? Cause::None : Cause::SignalFromElsewhere;
 }
 
 // ---- Rendering
@@ -228,7 +229,8 @@ bool HYProtocolRenderer::renderAtTime(Canvas& canvas, double time, double frameD
     refreshVideoInputsWithTime(time, frameDuration);
     if (!HYRenderer::renderAtTime(canvas, time, arguments)) return false; // signals wait for the next render
     for (const QString& key : ports_.signalInputKeys) setValue(false, key);
-    followsHand_ |= arguments.event && arguments.event->type != RendererEvent::MouseMoved;
+    if (arguments.event && arguments.event->type != RendererEvent::MouseMoved) followHand();
+    if (cause_ == Cause::None && patchProxy()->hasRenderedEdit()) cause_ = Cause::Edit;
     writeInputsOf(*this);
     controlSources();
     return true;
@@ -236,7 +238,7 @@ bool HYProtocolRenderer::renderAtTime(Canvas& canvas, double time, double frameD
 
 void HYProtocolRenderer::writeInputsOf(HYProtocolRenderer& renderer) const {
     std::optional<ChangesFromElsewhere> byItself;
-    if (!followsHand_) byItself.emplace();
+    if (cause_ != Cause::Hand) byItself.emplace(cause_ != Cause::Edit);
     for (const QString& signal : ports_.setSignalOutputKeys) {
         if (!valueForOutputKey(signal).toBool()) continue;
         const QString input = signal.mid(HYProtocolSetSignalPrefix.size());

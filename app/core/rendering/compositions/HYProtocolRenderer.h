@@ -74,7 +74,7 @@ public:
     // Right before a render: gives the signals that wait for this target to the renderer that draws.
     void setValueForSignalInputKeysForType(bool isProgram, HYProtocolRenderer& renderer);
     // After that: a hand at this machine has asked the composition for something in another way.
-    void followHand() { followsHand_ = true; }
+    void followHand() { cause_ = Cause::Hand; }
 
     // One frame: feeds the inputs, draws, takes the signals back and does what the composition's outputs command.
     virtual bool renderAtTime(Canvas& canvas, double time, double frameDuration, const RenderArguments& arguments = {});
@@ -101,7 +101,7 @@ public:
 
 protected:
     // After a render: gives the renderer's inputs what the composition writes into them. That is a step of undo only if
-    // a hand has asked for it.
+    // a hand has asked for it, and what the composition makes of an edit belongs to that.
     void writeInputsOf(HYProtocolRenderer& renderer) const;
     // Gives the input the new path of its file.
     virtual void fileDidMove(const QString& path, const QString& inputKey);
@@ -131,7 +131,8 @@ private:
     };
     std::mutex signalsMutex_;
     Signals signalsForProgram_, signalsForPreview_;
-    bool followsHand_ = false; // in this render; of the thread that draws
+    enum class Cause { None, Edit, SignalFromElsewhere, Hand };
+    Cause cause_ = Cause::None; // of what the composition writes in this render; of the thread that draws
 };
 
 // Posted on the main thread when an input has got another source. The user info names the input and has the

@@ -46,6 +46,7 @@ bool HYQCPatchProxy::setValue(const QVariant& value, const QString& key) {
     bool observed = Observation::isObserved(*this, key);
     QVariant before; // freed outside the lock
     bool isDetached;
+    const bool isFromElsewhere = ChangesFromElsewhere::areHere();
     {
         std::lock_guard lock(mutex_);
         Port& port = inputs_[*index];
@@ -54,8 +55,10 @@ bool HYQCPatchProxy::setValue(const QVariant& value, const QString& key) {
         port.isQueued = true;
         isDetached = isDetached_;
         before = std::exchange(port.value, now);
+        isEdited_ |= isMainThread() && !isFromElsewhere && before != now;
         observed = observed && before != now; // 1 and 1.0 are the same
-        if (observed) unannounced_.push_back({key, before, now, ChangesFromElsewhere::areHere()});
+        if (observed)
+            unannounced_.push_back({key, before, now, isFromElsewhere, ChangesFromElsewhere::areOvertaking()});
     }
     if (observed) announceInputChanges();
     return !isDetached;
@@ -80,7 +83,7 @@ void HYQCPatchProxy::announceInputChanges() {
         unannounced_.pop_front();
         lock.unlock();
         std::optional<ChangesFromElsewhere> elsewhere;
-        if (change.isFromElsewhere && !ChangesFromElsewhere::areHere()) elsewhere.emplace();
+        if (change.isFromElsewhere && !ChangesFromElsewhere::areHere()) elsewhere.emplace(change.isOvertaking);
         Observation::announceChange(*this, change.key, change.before, change.now);
     }
 }
@@ -93,6 +96,7 @@ void HYQCPatchProxy::setInputValuesForNextRenderCycle(CompositionRenderer& rende
             taken_.emplace_back(index, inputs_[index].value);
         }
         queue_.clear();
+        hasRenderedEdit_ = std::exchange(isEdited_, false);
     }
     // Outside the lock: a picture may have to be decoded.
     for (const auto& [index, value] : taken_) renderer.setValue(value, inputs_[index].key);

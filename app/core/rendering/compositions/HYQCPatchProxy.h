@@ -30,6 +30,8 @@ public:
     // Right before and right after each render, by the thread that renders.
     void setInputValuesForNextRenderCycle(CompositionRenderer& renderer);
     void updateOutputValues(const CompositionRenderer& renderer);
+    // For that thread: whether its last render was the first one with an edit that was made at this machine.
+    bool hasRenderedEdit() const { return hasRenderedEdit_; }
     // The instance goes. Values stay as they are.
     void detach();
 
@@ -49,19 +51,21 @@ private:
     struct InputChange {
         QString key;
         QVariant before, now;
-        bool isFromElsewhere = false;
+        bool isFromElsewhere = false, isOvertaking = false;
     };
     QString portKey(const QString& key) const;
     void announceInputChanges();
 
     QHash<QString, int> inputIndexes_, outputIndexes_; // fixed
     std::vector<std::pair<int, QVariant>> taken_;      // by the render thread, for this frame
+    bool hasRenderedEdit_ = false;                     // likewise
 
     mutable std::mutex mutex_; // the innermost lock: nobody is called with it held
     std::vector<Port> inputs_, outputs_;
     std::vector<int> queue_;              // inputs to be set, in the order of their first writing
     std::deque<InputChange> unannounced_; // in the order of writing
     bool isAnnouncementDue_ = false;      // the main thread has been asked to announce
+    bool isEdited_ = false;               // since the last render
     bool isDetached_ = false;
 };
 
