@@ -105,16 +105,20 @@ void HYFileReference::useOwnCopy(const QUrl& copy, Seconds patience) {
 void HYFileReference::takeCopyOf(const QUrl& file) {
     const auto repository = fileRepository_.lock();
     if (!repository) return;
-    const auto progress = std::make_shared<MediaProgress>();
-    progress->total = fileSize();
-    copyUnderWay_.store(progress);
-    const std::weak_ptr current = progress;
-    repository->takeCopy(file.toLocalFile(), filenameInBundle(), progress->total, current,
-                         [weak = weakOf(this), file, current](const Result<QString>& copy) {
+    const auto begun = std::make_shared<MediaCopy>();
+    begun->total = fileSize();
+    copyUnderWay_.store(begun);
+    const std::weak_ptr held = begun;
+    repository->takeCopy(file.toLocalFile(), filenameInBundle(), begun->total, held,
+                         [weak = weakOf(this), file, held](const Result<QString>& path) {
+                             const auto copy = held.lock();
+                             if (!copy) return;
+                             copy->path = path.valueOr({});
+                             copy->hasEnded = true;
                              const auto self = weak.lock();
-                             if (!self || current.expired()) return; // it has another file since
+                             if (!self || self->copyUnderWay() != copy) return; // it has another file or place since
                              self->endCopying();
-                             self->copyDidEnd(file, copy);
+                             self->copyDidEnd(file, path);
                          });
 }
 

@@ -9,7 +9,7 @@
 namespace vela {
 
 class HYFileRepository;
-struct MediaProgress;
+struct MediaCopy;
 
 // How a show keeps a file. The numbers are stored.
 enum HYFileReferenceMode : qint64 { HYFileReferenceModeAbsolutePath = 0, HYFileReferenceModeCopiedIntoDocument = 1 };
@@ -67,11 +67,12 @@ public:
     bool revealInFinder() const; // false when the original is gone
     // The show's own copy lies there from now on.
     void useOwnCopy(const QUrl& copy, Seconds patience = briefPatience);
-    // Copies that file into the show. Until the copy is there it is played from where it was.
+    // Copies that file into the package that the show has now. Until the copy is there it is played from where it was.
     void takeCopyOf(const QUrl& file);
+    // Unless a save still waits for it.
     void endCopying() { copyUnderWay_.store({}); }
-    // How far the copy is that is being made; null without one.
-    std::shared_ptr<const MediaProgress> copyUnderWay() const { return copyUnderWay_.load(); }
+    // The copy that is being made; null without one.
+    std::shared_ptr<const MediaCopy> copyUnderWay() const { return copyUnderWay_.load(); }
 
     // With the keys that it was restored from and does not know.
     QVariantMap dictionaryRepresentation() const;
@@ -97,7 +98,7 @@ private:
     const Weak<HYFileRepository> fileRepository_;
     const QVariantMap originalRepresentation_;
     std::atomic<HYFileReferenceMode> appliedMode_{HYFileReferenceModeAbsolutePath};
-    std::atomic<std::shared_ptr<MediaProgress>> copyUnderWay_;
+    std::atomic<std::shared_ptr<MediaCopy>> copyUnderWay_;
 };
 
 // The way from the folder `basePath` to `path`, with ".." as needed; `path` itself when they share only the root.

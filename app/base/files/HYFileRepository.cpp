@@ -11,6 +11,7 @@
 #include "platform/threads/Log.h"
 #include "platform/threads/Queue.h"
 
+#include <QCryptographicHash>
 #include <QDir>
 #include <QFileInfo>
 #include <algorithm>
@@ -26,10 +27,15 @@ bool liesIn(const QString& path, const QString& folder) {
     return !folder.isEmpty() && path.startsWith(folder + '/');
 }
 
-// A file that is being copied into a show is noted among the user's data until the copy is there. So it gets one after
-// a crash, too: what a stored show alone names could be any file of the user.
-QString noteOfCopying(const QString& name) {
-    return applicationSupportFolder() + "/Files on Their Way/" + name;
+// A file that is being copied into a package is noted among the user's data until the copy is there. So it gets one
+// after a crash, too: what a stored show alone names could be any file of the user.
+QString folderOfNotes() {
+    return applicationSupportFolder() + "/Files on Their Way";
+}
+
+QString noteOfCopying(const QString& name, const QString& package) {
+    const QByteArray place = QCryptographicHash::hash(package.toUtf8(), QCryptographicHash::Sha1).toHex();
+    return folderOfNotes() + '/' + name + ' ' + place;
 }
 
 const Queue& queueForNotes() {
@@ -37,25 +43,29 @@ const Queue& queueForNotes() {
     return queue;
 }
 
-// How many copies of that file are under way: one that begins anew has not ended yet elsewhere. That queue's alone.
-int& copiesUnderWay(const QString& name) {
+// How many copies have that note: one that begins anew has not ended yet elsewhere. That queue's alone.
+int& copiesUnderWay(const QString& note) {
     static auto& counts = *new QHash<QString, int>;
-    return counts[name];
+    return counts[note];
 }
 
-void noteCopying(const QString& name, const QString& path) {
-    const QString note = noteOfCopying(name);
-    ++copiesUnderWay(name);
-    if (makePrivateFolder(QFileInfo(note).path())) (void)writeFileAtomically(note, QFile::encodeName(path));
+void noteCopying(const QString& note, const QString& path) {
+    ++copiesUnderWay(note);
+    if (makePrivateFolder(folderOfNotes())) (void)writeFileAtomically(note, QFile::encodeName(path));
 }
 
-void noteEndOfCopying(const QString& name, bool goesOnLater) {
-    if (--copiesUnderWay(name) == 0 && !goesOnLater) (void)removeItem(noteOfCopying(name));
+void noteEndOfCopying(const QString& note, bool goesOnLater) {
+    if (--copiesUnderWay(note) == 0 && !goesOnLater) (void)removeItem(note);
 }
 
+// Into whichever package, as that may have been renamed since.
 bool wasBeingCopied(const HYFileReference& reference) {
-    const auto path = readFile(noteOfCopying(reference.filenameInBundle()));
-    return path && QFile::decodeName(*path) == reference.originalURL().toLocalFile();
+    const QDir notes(folderOfNotes());
+    const QByteArray original = QFile::encodeName(reference.originalURL().toLocalFile());
+    return std::ranges::any_of(notes.entryList(QDir::Files), [&](const QString& note) {
+        return note.startsWith(reference.filenameInBundle() + ' ') &&
+               readFile(notes.filePath(note)).valueOr({}) == original;
+    });
 }
 
 std::atomic<int> removals = 0;
@@ -195,17 +205,15 @@ Queue HYFileRepository::queueForCopying(const QString& path, const QString& pack
 }
 
 void HYFileRepository::takeCopy(const QString& path, const QString& name, qint64 bytes,
-                                const std::weak_ptr<MediaProgress>& progress,
+                                const std::weak_ptr<MediaCopy>& held,
                                 std::function<void(const Result<QString>&)> done) {
-    queueForNotes().async([=] { noteCopying(name, path); }); // its turn to be copied may come much later
-    const QString package = documentURL().toLocalFile();
+    const QString package = documentURL().toLocalFile(), note = noteOfCopying(name, package);
+    queueForNotes().async([=] { noteCopying(note, path); }); // its turn to be copied may come much later
     queueForCopying(path, package, bytes).async([=, self = refOf(this)] {
-        // What an untitled show has goes into its package as soon as there is one.
-        const auto copy =
-            self->putCopy(path, package.isEmpty() ? self->documentURL().toLocalFile() : package, name, progress);
+        const auto copy = self->putCopy(path, package, name, held);
         const bool goesOnLater = !copy && self->mayOthersNeed(name);
         queueForNotes().async([=] {
-            noteEndOfCopying(name, goesOnLater);
+            noteEndOfCopying(note, goesOnLater);
             Queue::main().async([done, copy] { done(copy); });
         });
     });
@@ -214,17 +222,18 @@ void HYFileRepository::takeCopy(const QString& path, const QString& name, qint64
 // Puts it straight into the package. Where that can't be written, has another file of that name or has gone meanwhile,
 // a save has to do it.
 Result<QString> HYFileRepository::putCopy(const QString& path, const QString& package, const QString& name,
-                                          const std::weak_ptr<MediaProgress>& progress) {
+                                          const std::weak_ptr<MediaCopy>& held) {
     const auto report = [&](qint64 bytes) {
-        const auto wanted = progress.lock();
+        const auto wanted = held.lock();
         if (wanted) wanted->copied = bytes;
         return wanted && !isClosed_;
     };
+    if (const auto wanted = held.lock()) wanted->hasBegun = true;
     if (!report(0)) return posixError(ECANCELED, path);
     if (QFileInfo(package).isDir()) {
         const QString inPackage = pathInPackage(package, name);
         const auto copied = copyMedium(path, inPackage, report);
-        if (copied && progress.expired() && !mayOthersNeed(name)) { // a flush can't be interrupted
+        if (copied && (isClosed_ || held.expired()) && !mayOthersNeed(name)) { // a flush can't be interrupted
             (void)removeItem(inPackage);
             return posixError(ECANCELED, path);
         }
@@ -241,35 +250,40 @@ Result<QString> HYFileRepository::putCopy(const QString& path, const QString& pa
 
 // ---- Saving and reading
 
-// What nobody awaits in the package before is copied into this one instead.
-void HYFileRepository::moveTo(const QUrl& url, const QSet<QString>& awaited) {
+// Each package has copies of its own. Those into the one before go on while a save waits for them, and one that has
+// begun for an untitled show serves its first package.
+void HYFileRepository::moveTo(const QUrl& url) {
     for (const auto& reference : allReferences()) reference->documentWillMoveTo(url);
-    {
-        std::lock_guard lock(fileReferencesLock_);
-        const QUrl before = std::exchange(documentURL_, url);
-        if (before.isEmpty() || before == url) return;
-    }
+    std::unique_lock lock(fileReferencesLock_);
+    const QUrl before = std::exchange(documentURL_, url);
+    lock.unlock();
+    if (before == url) return;
     for (const auto& reference : allReferences())
-        if (reference->copyUnderWay() && !awaited.contains(reference->identifier()))
+        if (const auto copy = reference->copyUnderWay(); copy && !(before.isEmpty() && copy->hasBegun))
             reference->takeCopyOf(reference->fileURL());
 }
 
 void HYFileRepository::documentDidChangeFileURL(const QUrl& url) {
     const QString before = documentURL().toLocalFile();
-    moveTo(url, {});
+    moveTo(url);
     for (const auto& reference : allReferences())
         if (const QString copy = reference->ownCopy().toLocalFile(); liesIn(copy, before))
             reference->useOwnCopy(QUrl::fromLocalFile(url.toLocalFile() + copy.mid(before.size())));
 }
 
-void HYFileRepository::documentWasSaved(const QUrl& url, const QList<PackageMedium>& media,
-                                        const QSet<QString>& awaited) {
-    moveTo(url, awaited);
+void HYFileRepository::documentWasSaved(const QUrl& url, const QList<PackageMedium>& media) {
+    moveTo(url);
     const QString working = tempFolderURL().toLocalFile();
     QStringList saved;
     for (const PackageMedium& medium : media) {
         const auto reference = fileReferenceForIdentifier(medium.identifier);
         if (!reference || reference->ownCopy().toLocalFile() != medium.path) continue; // it has another one since
+        if (medium.path.isEmpty() && reference->copyUnderWay()) continue;              // or gets one
+        if (medium.isOnItsWay) {
+            if (reference->referenceMode() == HYFileReferenceModeCopiedIntoDocument)
+                reference->takeCopyOf(reference->fileURL());
+            continue;
+        }
         const QString place = pathInPackage(url.toLocalFile(), medium.name);
         if (place == medium.path) continue;
         reference->useOwnCopy(QUrl::fromLocalFile(place));
@@ -300,22 +314,19 @@ HYFileRepository::StoredFiles HYFileRepository::storedFiles(const QSet<QString>&
     return stored;
 }
 
-void HYFileRepository::documentWillName(QList<PackageMedium>& media, const QSet<QString>& awaited) {
+void HYFileRepository::documentWillName(QList<PackageMedium>& media) {
     QSet<QString> wanted;
     for (const PackageMedium& medium : std::as_const(media)) wanted.insert(medium.identifier);
     {
         std::lock_guard lock(fileReferencesLock_);
         neededByOthers_ += wanted;
-        wanted += onClipboard_ + awaited;
+        wanted += onClipboard_;
     }
     for (const auto& reference : allReferences())
         if (!wanted.contains(reference->identifier())) reference->endCopying();
-    for (PackageMedium& medium : media) {
-        if (!medium.path.isEmpty() || medium.isOnItsWay || medium.original.isEmpty()) continue;
-        const auto reference = fileReferenceForIdentifier(medium.identifier);
-        medium.isOnItsWay = reference->checkFileStatus() != HYFileStatusMissing;
-        if (medium.isOnItsWay) reference->takeCopyOf(reference->fileURL());
-    }
+    for (PackageMedium& medium : media)
+        if (medium.path.isEmpty() && !medium.isOnItsWay && !medium.original.isEmpty())
+            medium.isOnItsWay = fileReferenceForIdentifier(medium.identifier)->checkFileStatus() != HYFileStatusMissing;
 }
 
 bool HYFileRepository::isTakingCopies() const {

@@ -27,9 +27,9 @@ public:
 
     // The document calls this before it is read, and when it has moved.
     void documentDidChangeFileURL(const QUrl& url);
-    // The show was saved there, and its package holds these now. What is just being copied goes there, too, but for
-    // what is `awaited` where it was before. Main thread.
-    void documentWasSaved(const QUrl& url, const QList<PackageMedium>& media, const QSet<QString>& awaited = {});
+    // The show was saved there, and its package holds these now, or gets them. From now on all is copied there that the
+    // show was just copying into the one before. Main thread.
+    void documentWasSaved(const QUrl& url, const QList<PackageMedium>& media);
 
     Ref<HYFileReference> addFileReferenceWithFileURL(const QUrl& url, HYFileReferenceMode mode);
     // Copied into the document. None when the data can't be written or the name is no plain file name.
@@ -51,9 +51,9 @@ public:
     // nobody else can know of. All others stay there for good: somebody may have the show open, or a copy of it with
     // changes that are not saved, on whatever computer.
     void close(bool keepsCopies);
-    // A document names these files from now on. The show uses no others, so their copying ends, but for those that are
-    // `awaited` elsewhere or on the clipboard. It begins again for those that the show uses once more, after an undo.
-    void documentWillName(QList<PackageMedium>& media, const QSet<QString>& awaited);
+    // A document names these files from now on. The show uses no others, so it copies only those that are on the
+    // clipboard. Marks those that have no copy yet and can get one, also when the show uses them again after an undo.
+    void documentWillName(QList<PackageMedium>& media);
     // The clipboard names it, and may do so for as long as the program runs.
     void clipboardMayNeed(const QString& identifier);
     // For a program that ends: waits a moment until what closed shows had is gone.
@@ -71,13 +71,13 @@ private:
     friend class HYFileReference;
 
     // Copies the file into the package that the show has now, away from the caller, and tells the main thread where it
-    // lies then. The copying ends when nobody has its progress any more.
-    void takeCopy(const QString& path, const QString& name, qint64 bytes, const std::weak_ptr<MediaProgress>& progress,
+    // lies then. The copying ends when it is not `held` any more.
+    void takeCopy(const QString& path, const QString& name, qint64 bytes, const std::weak_ptr<MediaCopy>& held,
                   std::function<void(const Result<QString>&)> done);
     Result<QString> putCopy(const QString& path, const QString& package, const QString& name,
-                            const std::weak_ptr<MediaProgress>& progress);
+                            const std::weak_ptr<MediaCopy>& held);
     Queue queueForCopying(const QString& path, const QString& package, qint64 bytes);
-    void moveTo(const QUrl& url, const QSet<QString>& awaited);
+    void moveTo(const QUrl& url);
     void othersMayNeed(const QString& identifier);
     bool mayOthersNeed(const QString& name) const;
     Result<QString> workingFolder();

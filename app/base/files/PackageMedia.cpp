@@ -41,14 +41,15 @@ QString copyInPackage(const QString& package, const QString& name) {
 
 bool isCopyOf(const QString& copy, const QString& original) {
     const QFileInfo one(copy), other(original);
-    return one.size() == other.size() && one.lastModified() == other.lastModified();
+    return one.size() == other.size() && std::abs(one.lastModified().msecsTo(other.lastModified())) <= 2000;
 }
 
 static bool isThere(const QString& path) {
     return presenceOfFile(path, longPatience) == FilePresence::There;
 }
 
-QString copyInPackage(const QString& package, const PackageMedium& medium) {
+// Empty also when that is an older one than the original of a medium that has no copy yet.
+static QString copyInPackage(const QString& package, const PackageMedium& medium) {
     const QString copy = copyInPackage(package, medium.name);
     const bool mayBeOlder = !copy.isEmpty() && medium.path.isEmpty() && isThere(medium.original);
     return mayBeOlder && !isCopyOf(copy, medium.original) ? QString() : copy;
@@ -89,14 +90,18 @@ void removeAbandonedParts(const QString& package) {
             (void)removeItem(file.filePath());
 }
 
-Result<QStringList> placeMedia(const QList<PackageMedium>& media, const QString& freshPackage,
-                               const QString& formerPackage, bool formerStays, MediaProgress& progress) {
-    QStringList lost;
+Result<QStringList> placeMedia(QList<PackageMedium>& media, const QString& freshPackage, const QString& formerPackage,
+                               bool formerStays, MediaProgress& progress) {
+    QStringList lost, lostNames;
+    const auto lose = [&](const PackageMedium& medium) {
+        lost.append(medium.filename);
+        lostNames.append(medium.name);
+    };
     const QString folder = mediaFolderInPackage(freshPackage);
     if (!media.isEmpty() && !QDir().mkpath(folder)) return posixError(errno ? errno : EACCES, folder);
 
     QList<std::pair<QString, const PackageMedium*>> copies; // with where they come from
-    for (const PackageMedium& medium : media) {
+    for (const PackageMedium& medium : std::as_const(media)) {
         const QString to = folder + '/' + medium.name;
         const bool isInPackage = medium.path == pathInPackage(formerPackage, medium.name);
         if (formerStays && isInPackage) { // also while it can't be read
@@ -115,7 +120,7 @@ Result<QStringList> placeMedia(const QList<PackageMedium>& media, const QString&
             copies.append({copy.isEmpty() ? medium.original : copy, &medium});
             progress.total += QFileInfo(copies.last().first).size();
         } else {
-            lost.append(medium.filename);
+            lose(medium);
             velaLog(LogSaving, 2, QStringLiteral("The medium %1 is gone: %2").arg(medium.name, medium.path));
         }
     }
@@ -128,8 +133,9 @@ Result<QStringList> placeMedia(const QList<PackageMedium>& media, const QString&
         if (copied) continue;
         velaLog(LogSaving, 2, QStringLiteral("Can't put %1 into the package as %2").arg(from, medium->name));
         if (!formerStays || from != medium->original) return copied.error();
-        lost.append(medium->filename); // what else has changed is saved
+        lose(*medium); // what else has changed is saved
     }
+    media.removeIf([&](const PackageMedium& medium) { return lostNames.contains(medium.name); });
     return lost;
 }
 

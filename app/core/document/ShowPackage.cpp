@@ -169,7 +169,7 @@ Result<void> ShowPackage::writeCompositions(const Compositions& kind, const Show
     return {};
 }
 
-Result<QByteArray> ShowPackage::store(const ShowContents& contents, MediaProgress& progress) const {
+Result<QByteArray> ShowPackage::store(ShowContents& contents, MediaProgress& progress) const {
     const auto findReplacedShow = [&]() -> Result<void> {
         const QByteArray there = contents.replacedShow.isEmpty() ? QByteArray() : fingerprint();
         if (there == contents.replacedShow) return {};

@@ -38,8 +38,9 @@ public:
 
     // Puts the show in this one's place. At any moment there is either all that was here before or all of the new one.
     // Where the show was stored before, its media stay. Fails with ESTALE when another show is there than the one to be
-    // replaced, and with ENOENT when none is. Answers the fingerprint of what was stored.
-    Result<QByteArray> store(const ShowContents& contents, MediaProgress& progress) const;
+    // replaced, and with ENOENT when none is. Answers the fingerprint of what was stored. Of the media those stay in
+    // the contents that it holds.
+    Result<QByteArray> store(ShowContents& contents, MediaProgress& progress) const;
     // Tells the stored show from any other that is put in its place. Empty when there is none.
     QByteArray fingerprint() const;
 

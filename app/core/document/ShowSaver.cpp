@@ -6,6 +6,7 @@
 #include "app/core/document/ShowGatherer.h"
 #include "app/core/document/ShowQuestions.h"
 #include "app/core/document/ShowRecovery.h"
+#include "app/core/engines/HYProgramRenderingEngine.h"
 #include "app/core/show/HYShowController.h"
 #include "app/core/show/HYShowMetadata.h"
 #include "app/core/undo/DocumentUndo.h"
@@ -18,7 +19,11 @@ namespace vela {
 
 namespace {
 
-constexpr Seconds BetweenLooks(0.1), BetweenMoves(1);
+constexpr Seconds BetweenLooks(0.1), BetweenReports(0.25), BetweenMoves(1);
+
+bool isUnderWay(const PackageMedium& medium) {
+    return medium.copy && !medium.copy->hasEnded;
+}
 
 Alert questionAboutOtherChanges(const QString& name) {
     Alert alert(QStringLiteral("The document \"%1\" has been changed by another program.").arg(name),
@@ -55,10 +60,18 @@ void ShowSaver::saveAsTemplate(const QUrl& url, const QString& description, Comp
 
 void ShowSaver::append(Save save) {
     requireMainThread();
-    // Whoever saves elsewhere must not wait for a disk that hangs.
-    if (!saves_.empty() && isDiskSilent() && !isSilentFile(save.package.path())) giveUp();
     saves_.push_back(std::make_shared<Save>(std::move(save)));
     if (saves_.size() == 1) begin(saves_.front());
+}
+
+// Whoever saves elsewhere must not wait for a disk that hangs. One that is only busy answers now and then.
+void ShowSaver::passSilentDisk() {
+    const auto isElsewhere = [](const SaveRef& save) { return !isSilentFile(save->package.path()); };
+    const bool isHeldUp = saves_.size() > 1 && isDiskSilent() && std::ranges::any_of(saves_, isElsewhere);
+    silence_ = isHeldUp ? silence_ + BetweenReports : Seconds(0);
+    if (silence_ < Seconds(LongestSilence)) return;
+    silence_ = Seconds(0);
+    end(saves_.front(), Error::describing(PosixErrorDomain, ETIMEDOUT, "Its disk doesn't answer."));
 }
 
 void ShowSaver::giveUp() {
@@ -66,7 +79,7 @@ void ShowSaver::giveUp() {
     const auto document = refOf(&document_);
     copiesTimer_ = {};
     for (const SaveRef& save : std::exchange(awaiting_, {})) save->completion({}); // but for the films it is written
-    if (saves_.empty()) return;
+    if (saves_.empty()) return stopProgress();
     const std::vector<SaveRef> others(saves_.begin() + 1, saves_.end());
     saves_.resize(1);
     end(saves_.front(), posixError(ECANCELED, saves_.front()->package.path()));
@@ -97,9 +110,6 @@ void ShowSaver::write(const SaveRef& save) {
     const bool isOpen = package_ && package_->isAt(save->package.path());
     queueFor(*save).async([=, this, progress = progress_] {
         const auto stored = save->package.store(save->contents, *progress);
-        if (stored) // what was not found is looked for in its old place again by the next save
-            save->contents.media.removeIf(
-                [&](const PackageMedium& medium) { return copyInPackage(save->package.path(), medium).isEmpty(); });
         const auto opened = stored && isShowsOwn && !isOpen ? std::make_shared<OpenPackage>(save->package) : nullptr;
         Queue::main().async([=, this] {
             if (saves_.empty() || saves_.front() != save) { // it was given up
@@ -158,28 +168,38 @@ void ShowSaver::gather(Save& save) {
         title = save.package.name();
     }
     save.contents = gatherer.gatherShow(save.identifier);
-    document_.fileRepository->documentWillName(save.contents.media, awaitedElsewhere(save));
+    document_.fileRepository->documentWillName(save.contents.media);
     if (save.isInPlace) save.contents.replacedShow = fingerprint_;
     if (save.operation == HYDocument::SaveTo) return;
     save.onTheirWay.clear();
     save.contents.media.removeIf([&](const PackageMedium& medium) {
-        if (medium.isOnItsWay) save.onTheirWay.insert(medium.identifier);
+        if (medium.isOnItsWay) save.onTheirWay.append(medium);
         return medium.isOnItsWay;
     });
     document_.changes().setStored(save.contents.propertyList); // what is changed from now on is not in this save
 }
 
-// The same document, with the files that were on their way. What could not be copied is taken from its original.
+// The same document, whatever has changed since, with the files that were on their way. What could not be copied is
+// taken from its original.
 void ShowSaver::gatherAgain(Save& save) const {
     ShowContents& contents = save.contents;
     contents.formerPackage = save.package.path();
-    const auto stored =
-        document_.fileRepository->storedFiles(save.onTheirWay, QUrl::fromLocalFile(contents.formerPackage));
-    contents.media = stored.copies;
+    contents.media = std::exchange(save.onTheirWay, {});
+    if (save.isInPlace) contents.latestFrame = document_.programRenderingEngine->latestFrame();
     QVariantList files = contents.propertyList.value("fileReferences").toList();
-    for (QVariant& file : files)
-        for (const QVariant& now : stored.references)
-            if (now.toMap().value("identifier") == file.toMap().value("identifier")) file = now;
+    for (PackageMedium& medium : contents.media) {
+        const QUrl place = QUrl::fromLocalFile(pathInPackage(contents.formerPackage, medium.name));
+        const auto reference = document_.fileRepository->fileReferenceForIdentifier(medium.identifier);
+        if (medium.copy) medium.path = medium.copy->path;
+        if (reference->ownCopy() == place) medium.path = place.toLocalFile(); // what is played is never replaced
+        medium.isOnItsWay = false;
+        for (QVariant& file : files) {
+            QVariantMap entry = file.toMap();
+            if (entry.value("identifier") != medium.identifier) continue;
+            entry.insert("fileURL", place.toString(QUrl::FullyEncoded));
+            file = entry;
+        }
+    }
     contents.propertyList.insert("fileReferences", files);
 }
 
@@ -188,7 +208,7 @@ void ShowSaver::adopt(const Save& save, const QByteArray& fingerprint, std::shar
     if (opened) use(std::move(opened));
     if (document_.uniqueIdentifier() != save.identifier) document_.uniqueIdentifier = save.identifier;
     document_.fileURL = QUrl::fromLocalFile(save.package.path());
-    document_.fileRepository->documentWasSaved(document_.fileURL(), save.contents.media, awaitedElsewhere(save));
+    document_.fileRepository->documentWasSaved(document_.fileURL(), save.contents.media + save.onTheirWay);
 }
 
 void ShowSaver::end(SaveRef save, const Result<void>& result) {
@@ -197,10 +217,10 @@ void ShowSaver::end(SaveRef save, const Result<void>& result) {
                hasGathered = save->identifier != 0;
     if (!result && hasGathered && isShowsOwn) document->changes().setStored(std::nullopt);
     saves_.pop_front();
-    const bool isOver = !result || save->isAgain || save->onTheirWay.isEmpty();
-    if (result && isShowsOwn)
+    const bool isOver = !result || save->onTheirWay.isEmpty();
+    if (result && isShowsOwn) // it has all that was written there before
         std::erase_if(awaiting_, [&](const SaveRef& before) {
-            if (!isOverBy(*before, *save)) return false;
+            if (before->package.path() != save->package.path()) return false;
             save->completion = [first = before->completion, then = save->completion](const Result<void>& saved) {
                 first(saved);
                 then(saved);
@@ -215,21 +235,9 @@ void ShowSaver::end(SaveRef save, const Result<void>& result) {
 }
 
 void ShowSaver::await(const SaveRef& save) {
+    holdCopies(*save);
     awaiting_.push_back(save);
     copiesTimer_ = Timer(Queue::main(), BetweenLooks, [this] { awaitCopies(); });
-}
-
-// The next one has all that was written to the same package. A show that has left a disk that hangs doesn't wait for
-// it.
-bool ShowSaver::isOverBy(const Save& save, const Save& next) {
-    return save.package.path() == next.package.path() || isSilentFile(save.package.path());
-}
-
-QSet<QString> ShowSaver::awaitedElsewhere(const Save& save) const {
-    QSet<QString> identifiers;
-    for (const SaveRef& other : awaiting_)
-        if (!isOverBy(*other, save)) identifiers += other->onTheirWay;
-    return identifiers;
 }
 
 void ShowSaver::goOn() {
@@ -239,18 +247,16 @@ void ShowSaver::goOn() {
                                                   .completion = [](const Result<void>&) {},
                                                   .isInPlace = true});
     gather(*save);
-    if (save->onTheirWay.isEmpty()) return;
-    startProgress();
-    await(save);
+    if (!save->onTheirWay.isEmpty()) await(save);
 }
 
-// What was added since is the next save's.
-QList<Ref<HYFileReference>> ShowSaver::filesOnTheirWay(const Save& save) const {
-    QList<Ref<HYFileReference>> files;
-    for (const QString& identifier : save.onTheirWay)
-        files.append(document_.fileRepository->fileReferenceForIdentifier(identifier));
-    files.removeIf([](const auto& file) { return !file->copyUnderWay(); });
-    return files;
+// Those into the package that the show has now. They go on for as long as the save has them, whatever the show does.
+void ShowSaver::holdCopies(Save& save) const {
+    for (PackageMedium& medium : save.onTheirWay) {
+        const auto reference = document_.fileRepository->fileReferenceForIdentifier(medium.identifier);
+        medium.copy = reference->copyUnderWay();
+        medium.path = reference->ownCopy().toLocalFile(); // if it is there already
+    }
 }
 
 void ShowSaver::awaitCopies() {
@@ -258,14 +264,13 @@ void ShowSaver::awaitCopies() {
     if (!saves_.empty()) return;
     if (document_.isClosed()) return giveUp();
     followPackage();
-    progress_ = std::make_shared<MediaProgress>();
+    startProgress();
     for (const SaveRef& save : awaiting_) {
-        const auto files = filesOnTheirWay(*save);
-        if (files.isEmpty()) return writeAgain(save);
-        for (const auto& file : files) {
-            const auto copy = file->copyUnderWay();
-            progress_->copied += copy->copied;
-            progress_->total += copy->total;
+        if (std::ranges::none_of(save->onTheirWay, isUnderWay)) return writeAgain(save);
+        for (const PackageMedium& medium : std::as_const(save->onTheirWay)) {
+            if (!medium.copy) continue;
+            progress_->copied += medium.copy->copied;
+            progress_->total += medium.copy->total;
         }
     }
 }
@@ -308,20 +313,24 @@ void ShowSaver::followPackage() {
     const QUrl url = QUrl::fromLocalFile(path);
     document_.fileRepository->documentDidChangeFileURL(url);
     if (path.contains("/Trash/files/") || path.contains("/.Trash-")) return;
-    for (const SaveRef& save : awaiting_)
-        if (save->package.path() == document_.fileURL().toLocalFile()) save->package = ShowPackage(path);
+    for (const SaveRef& save : awaiting_) {
+        if (save->package.path() != document_.fileURL().toLocalFile()) continue;
+        save->package = ShowPackage(path);
+        holdCopies(*save);
+    }
     document_.fileURL = url;
     HYDocumentController::sharedDocumentController().noteNewRecentDocumentURL(url);
 }
 
 void ShowSaver::startProgress() {
     progress_ = std::make_shared<MediaProgress>();
-    if (!progressTimer_.isActive()) progressTimer_ = Timer(Queue::main(), Seconds(0.25), [this] { showProgress(); });
+    if (!progressTimer_.isActive()) progressTimer_ = Timer(Queue::main(), BetweenReports, [this] { showProgress(); });
 }
 
 void ShowSaver::showProgress() {
     const qint64 total = progress_->total;
     document_.savingProgress = total > 0 ? std::min(1.0, double(progress_->copied) / double(total)) : 0;
+    passSilentDisk();
 }
 
 void ShowSaver::stopProgress() {
@@ -340,10 +349,10 @@ bool ShowSaver::finishWriting() {
 
 bool ShowSaver::isDiskSilent() const {
     if (!saves_.empty()) return isSilentFile(saves_.front()->package.path());
-    const auto isSilent = [](const auto& file) { return isSilentFile(file->fileURL().toLocalFile()); };
-    return std::ranges::any_of(awaiting_, [&](const SaveRef& save) {
-        const auto files = filesOnTheirWay(*save);
-        return !files.isEmpty() && (isSilentFile(save->package.path()) || std::ranges::any_of(files, isSilent));
+    return std::ranges::any_of(awaiting_, [](const SaveRef& save) {
+        return std::ranges::any_of(save->onTheirWay, [&](const PackageMedium& medium) {
+            return isUnderWay(medium) && (isSilentFile(save->package.path()) || isSilentFile(medium.original));
+        });
     });
 }
 

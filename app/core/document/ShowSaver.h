@@ -6,17 +6,14 @@
 #include "platform/threads/Queue.h"
 
 #include <QHash>
-#include <QSet>
 #include <deque>
 
 namespace vela {
 
-class HYFileReference;
-
 // Saves one show, one save after the other. The main thread only gathers what is to be stored; media, lists and the
 // package are written away from it. The document is written at once. It names the originals of files that are still
 // being copied into the show, and is written again when they are in; only then is the save over, however long that
-// takes, and wherever the show is saved meanwhile. Main thread.
+// takes. Each package gets copies of its own, wherever the show is saved meanwhile. Main thread.
 class ShowSaver {
 public:
     // Fails with ECANCELED when the user has decided against it, or when the show has closed.
@@ -52,8 +49,8 @@ private:
         int identifier = 0;     // the stored show's
         bool isInPlace = false; // goes wherever the show is stored when its turn comes, and replaces only that
         ShowContents contents;
-        QSet<QString> onTheirWay; // the identifiers of files of which it names the originals
-        bool isAgain = false;     // its document is written once more, with these
+        QList<PackageMedium> onTheirWay; // it names their originals, and holds their copies into its package
+        bool isAgain = false;            // its document is written once more, with these
     };
     using SaveRef = std::shared_ptr<Save>;
 
@@ -65,10 +62,9 @@ private:
     void gatherAgain(Save& save) const;
     void adopt(const Save& save, const QByteArray& fingerprint, std::shared_ptr<OpenPackage> opened);
     void end(SaveRef save, const Result<void>& result);
+    void passSilentDisk();
     void await(const SaveRef& save);
-    static bool isOverBy(const Save& save, const Save& next);
-    QSet<QString> awaitedElsewhere(const Save& save) const;
-    QList<Ref<HYFileReference>> filesOnTheirWay(const Save& save) const;
+    void holdCopies(Save& save) const;
     void awaitCopies();
     void writeAgain(SaveRef save);
     void use(std::shared_ptr<OpenPackage> package);
@@ -84,6 +80,7 @@ private:
     std::vector<SaveRef> awaiting_; // written, but for files that are still being copied; one for each package
     std::shared_ptr<MediaProgress> progress_;
     Timer progressTimer_, copiesTimer_;
+    Seconds silence_{0}; // for which others have waited for the disk of the first save
     QByteArray fingerprint_;
     std::shared_ptr<OpenPackage> package_;
     Timer followTimer_;

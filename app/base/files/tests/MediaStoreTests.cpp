@@ -50,7 +50,7 @@ struct MediaStore : ::testing::Test {
         return package.toLocalFile() + "/Files/" + file->filenameInBundle();
     }
     QVariantList save(const Ref<HYFileReference>& file, const QUrl& package) {
-        const auto stored = store->storedFiles({file->identifier(), "?"}, package);
+        auto stored = store->storedFiles({file->identifier(), "?"}, package);
         MediaProgress progress;
         const auto placed = placeMedia(stored.copies, package.toLocalFile(), {}, false, progress);
         EXPECT_TRUE(placed);
@@ -254,6 +254,31 @@ TEST_F(MediaStore, AFilmThatWasOnItsWayGetsItsCopyWhenTheShowIsOpenedAgain) {
     EXPECT_TRUE(spinUntil([&] { return notes.isEmpty(); }));
 }
 
+// The program was quit before the film was in either of them.
+TEST_F(MediaStore, AFilmThatWasOnItsWayIntoTwoShowsGetsIntoBoth) {
+    const SilentVolume card;
+    if (!card.isMounted()) GTEST_SKIP() << "no such volumes here";
+    ASSERT_TRUE(writeFileAtomically(card.nearPath("a.mov"), "the film"));
+    const QUrl monday = url("Monday.hyshow"), tuesday = url("Tuesday.hyshow");
+    for (const QUrl& package : {monday, tuesday}) ASSERT_TRUE(QDir().mkdir(package.toLocalFile()));
+    store->documentDidChangeFileURL(monday);
+    card.stop();
+    const auto film = store->addFileReferenceWithFileURL(QUrl::fromLocalFile(card.path("a.mov")), Copied);
+    auto stored = store->storedFiles({film->identifier()}, monday);
+    store->documentWillName(stored.copies);
+    const auto held = film->copyUnderWay(); // by Monday's save
+    store->documentWasSaved(tuesday, stored.copies);
+    EXPECT_NE(film->copyUnderWay(), held);
+    store->close(true);
+    card.goOn();
+    EXPECT_TRUE(spinUntil([&] { return held->hasEnded; }, 30000));
+    for (const QUrl& package : {tuesday, monday}) {
+        const auto file = open(stored.references, package);
+        EXPECT_TRUE(spinUntil([&] { return file->fileStatus() == HYFileStatusFound; }, 30000));
+        EXPECT_EQ(readFile(pathIn(package, file)).valueOr({}), "the film");
+    }
+}
+
 TEST_F(MediaStore, ACopyThatBeginsAnewKeepsItsNoteWhenTheFormerEnds) {
     const SilentVolume former, card;
     if (!card.isMounted()) GTEST_SKIP() << "no such volumes here";
@@ -399,7 +424,7 @@ TEST_F(MediaStoreOnTwoVolumes, CopiesFollowTheShowOnlyWhenTheyFit) {
     {
         FullDisk full;
         MediaProgress progress;
-        const auto copies = store->storedFiles({file->identifier()}, package).copies;
+        auto copies = store->storedFiles({file->identifier()}, package).copies;
         EXPECT_FALSE(placeMedia(copies, package.toLocalFile(), {}, false, progress));
         store->documentDidChangeFileURL(package);
     }

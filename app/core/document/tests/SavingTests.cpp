@@ -19,13 +19,21 @@
 using namespace vela;
 using namespace vela::testing;
 
-static bool knowsLinks = true, takesAllNames = true;
+static bool knowsLinks = true, takesAllNames = true, keepsTimes = true;
 static std::atomic<bool> isFlushing = false, mayFlush = true, canFlush = true;
 
 // Stands before the system's, so that any volume can be one without hard links, as USB sticks are.
 extern "C" int linkat(int fromFolder, const char* from, int toFolder, const char* to, int flags) noexcept {
     static const auto link = reinterpret_cast<decltype(&linkat)>(dlsym(RTLD_NEXT, "linkat"));
     if (knowsLinks) return link(fromFolder, from, toFolder, to, flags);
+    errno = EPERM;
+    return -1;
+}
+
+// As many shares refuse it.
+extern "C" int utimensat(int folder, const char* path, const timespec times[2], int flags) noexcept {
+    static const auto change = reinterpret_cast<decltype(&utimensat)>(dlsym(RTLD_NEXT, "utimensat"));
+    if (keepsTimes) return change(folder, path, times, flags);
     errno = EPERM;
     return -1;
 }
@@ -366,10 +374,12 @@ TEST_F(Saving, AFilmOnItsWayIsNamedByItsOriginalUntilItIsIn) {
     EXPECT_EQ(asked, QStringList("The document \"News\" is not saved yet, since a disk doesn't answer."));
     EXPECT_TRUE(show->saver().isSaving());
 
+    file->referenceMode = HYFileReferenceModeAbsolutePath; // is not saved either
     card.goOn();
     ASSERT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 30000));
     const QString copy = path + "/Files/" + file->filenameInBundle();
     EXPECT_EQ(entry()["fileURL"], QUrl::fromLocalFile(copy).toString());
+    EXPECT_EQ(entry()["referenceMode"], 1);
     EXPECT_EQ(readFile(copy).valueOr({}), readFile(card.nearPath("film.png")).valueOr("none"));
     const QVariantMap written = stored(path)["documentState"].toMap()["showController"].toMap();
     EXPECT_EQ(written["showMetadata"].toMap()["title"], "News") << "what was changed since is not in it";
@@ -398,8 +408,10 @@ TEST_F(Saving, AFilmThatWasAddedByMistakeHoldsUpNoSave) {
 
     ASSERT_TRUE(QFile::resize(card.nearPath("mistaken.png"), 8)); // it was no mistake
     show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, mistaken));
+    card.stop();
     show->saveDocument();
-    EXPECT_TRUE(mistaken->copyUnderWay()) << "so the document needs not wait for it";
+    EXPECT_TRUE(spinUntil([&] { return mistaken->copyUnderWay() != nullptr; })) << "the document does not wait for it";
+    card.goOn();
     EXPECT_TRUE(storeShow(show, url, HYDocument::Save));
     EXPECT_EQ(readFile(path + "/Files/" + mistaken->filenameInBundle()).valueOr({}), "the film");
 }
@@ -410,7 +422,9 @@ TEST_F(Saving, AFilmThatIsBeingCopiedComesIntoTheShow) {
     QFile film(folder.filePath("film.png"));
     ASSERT_TRUE(film.open(QFile::WriteOnly) && film.write("the film") > 0 && film.flush());
     ASSERT_TRUE(film.setFileTime(QDateTime::currentDateTime().addDays(-2), QFile::FileModificationTime));
-    for (const bool fails : {false, true}) {
+    for (const auto& [fails, refusesTimes] : {std::pair(false, false), {true, false}, {true, true}}) {
+        asked.clear();
+        keepsTimes = !refusesTimes;
         isFlushing = mayFlush = false;
         canFlush = !fails;
         const auto file = show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(film.fileName()),
@@ -424,9 +438,11 @@ TEST_F(Saving, AFilmThatIsBeingCopiedComesIntoTheShow) {
         EXPECT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 30000));
         const QFileInfo copy(path + "/Files/" + file->filenameInBundle());
         EXPECT_EQ(readFile(copy.filePath()).valueOr({}), "the film");
-        EXPECT_EQ(copy.lastModified(), QFileInfo(film.fileName()).lastModified());
+        EXPECT_EQ(copy.lastModified() == QFileInfo(film.fileName()).lastModified(), keepsTimes);
+        EXPECT_EQ(file->ownCopy().toLocalFile(), copy.filePath()) << "so the next save need not copy it again";
         EXPECT_EQ(asked.size(), int(fails));
     }
+    keepsTimes = true;
 }
 
 // Monday's show is saved as Tuesday's before its film is in.
@@ -475,6 +491,55 @@ TEST_F(Saving, AFilmComesIntoEachShowThatWasSavedWithIt) {
         ASSERT_TRUE(removeItem(path) && removeItem(tuesday.toLocalFile()));
     }
     EXPECT_EQ(asked, QStringList());
+}
+
+// Monday's share stops to answer, and comes back later.
+TEST_F(Saving, AFilmIsCopiedIntoEachShowWhateverTheOthersDiskDoes) {
+    const SilentVolume card, share;
+    if (!card.isMounted() || !share.isMounted()) GTEST_SKIP() << "no such volumes here";
+    ASSERT_TRUE(writeFileAtomically(card.nearPath("film.png"), "the film"));
+    const QUrl monday = QUrl::fromLocalFile(share.path("Monday.hyshow"));
+    const auto show = blank();
+    ASSERT_TRUE(storeShow(show, monday, HYDocument::SaveAs));
+    card.stop();
+    const auto file = show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(card.path("film.png")),
+                                                                        HYFileReferenceModeCopiedIntoDocument);
+    show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, file));
+    QStringList saved;
+    const auto save = [&](const QUrl& place, HYDocument::SaveOperation operation) {
+        show->saver().save(place, operation, [&saved, name = place.fileName()](const Result<void>& result) {
+            saved.append(result ? name : "failed");
+        });
+    };
+    const auto filmIn = [&](const QString& package) {
+        return readFile(package + "/Files/" + file->filenameInBundle()).valueOr("none");
+    };
+    save(monday, HYDocument::Save);
+    EXPECT_TRUE(show->saver().finishWriting());
+    endTurn();
+    share.stop();
+    save(url, HYDocument::SaveAs);
+    EXPECT_TRUE(spinUntil([&] { return show->fileURL() == url; }, 30000));
+    card.goOn();
+    EXPECT_TRUE(spinUntil([&] { return !saved.isEmpty(); }, 30000));
+    EXPECT_EQ(saved, QStringList("News.hyshow"));
+    EXPECT_EQ(filmIn(path), "the film");
+    EXPECT_TRUE(spinUntil([&] { return show->saver().isDiskSilent(); })) << "who closes the show is told";
+    share.goOn();
+    EXPECT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 30000));
+    EXPECT_EQ(saved, QStringList({"News.hyshow", "Monday.hyshow"}));
+    EXPECT_EQ(filmIn(share.nearPath("Monday.hyshow")), "the film");
+    EXPECT_EQ(asked, QStringList());
+
+    saved.clear();
+    share.stop();
+    save(QUrl::fromLocalFile(share.path("Later.hyshow")), HYDocument::SaveAs);
+    EXPECT_TRUE(spinUntil([&] { return show->saver().isDiskSilent(); }, 30000));
+    save(url, HYDocument::Save);
+    share.goOn();
+    EXPECT_TRUE(spinUntil([&] { return saved.size() == 2; }, 30000));
+    EXPECT_EQ(saved, QStringList({"Later.hyshow", "News.hyshow"})) << "a disk that was busy for a moment";
+    EXPECT_EQ(show->displayName(), "Later");
 }
 
 TEST_F(Saving, AShowThatWasMovedAwayDoesNotComeBackWithNothingButItsFilm) {
@@ -541,15 +606,21 @@ TEST_F(Saving, WhoCantWaitForAFilmClosesTheShowAndKeepsACopy) {
     for (const RecoveryCopy& copy : left) copy.remove();
 }
 
-TEST_F(Saving, AFilmThatWasRemovedWhileItsDiskWroteItDoesNotStay) {
+TEST_F(Saving, AFilmThatNobodyWantsWhileItsDiskWritesItDoesNotStay) {
     storeNewsShow();
-    const auto show = open(path);
-    (void)beginToCopy(show, folder.filePath("film.png"));
     const auto files = [&] { return QDir(path + "/Files").entryList(QDir::Files | QDir::Hidden).size(); };
-    EXPECT_TRUE(storeShow(show, url, HYDocument::Save));
-    EXPECT_EQ(files(), 3);
-    mayFlush = true;
-    EXPECT_TRUE(spinUntil([&] { return files() == 2; }));
+    for (const bool closes : {false, true}) {
+        const auto show = open(path);
+        (void)beginToCopy(show, folder.filePath("film.png"));
+        if (closes)
+            show->close();
+        else
+            EXPECT_TRUE(storeShow(show, url, HYDocument::Save));
+        EXPECT_EQ(files(), 3);
+        mayFlush = true;
+        EXPECT_TRUE(spinUntil([&] { return files() == 2; })) << closes;
+        show->close();
+    }
 }
 
 TEST_F(Saving, ARevertedShowWaitsForItsFilmsToo) {
@@ -833,7 +904,8 @@ TEST_F(Saving, AShareThatStopsToAnswerHoldsNobodyUp) {
     ASSERT_TRUE(spinUntil([&] { return show->saver().isDiskSilent(); }, 30000));
     EXPECT_TRUE(storeShow(show, url, HYDocument::SaveTo)) << "on another disk";
     endTurn();
-    EXPECT_EQ(asked.value(2), "One or more media files couldn't be saved to the document bundle.");
+    EXPECT_EQ(asked.mid(2), QStringList({"The document \"News\" could not be saved.",
+                                         "One or more media files couldn't be saved to the document bundle."}));
     asked.clear();
     share.goOn();
 
