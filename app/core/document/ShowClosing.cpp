@@ -106,7 +106,7 @@ void ShowClosing::showProgress(double saved) {
         Alert alert(
             QStringLiteral("Saving \"%1\"…").arg(document_.displayName()),
             "It closes as soon as it is saved.\n\nIf you can't wait, a copy is kept on this computer, and offered "
-            "when velaCast is started again.",
+            "when velaCast is started again. Keep the originals of files that are still being copied.",
             {"Cancel", textOfKeeping()});
         alert.style = Alert::Informational;
         alert.accessoryView = new QProgressBar;
