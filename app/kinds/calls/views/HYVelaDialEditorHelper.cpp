@@ -10,6 +10,7 @@
 #include "app/kinds/calls/CallServiceLogin.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/graphics/PictureFile.h"
+#include "platform/threads/Queue.h"
 #include "platform/ui/FilePanels.h"
 
 #include <QPainter>
@@ -101,11 +102,15 @@ private:
     void chooseLogo() {
         OpenPanel panel;
         panel.allowedTypes = {"png", "jpg", "jpeg", "svg", "webp"};
-        panel.begin(view(), [skin = skin_, row = QPointer(logoRow_)](const QStringList& chosen) {
+        panel.begin(view(), [weak = Weak<CallPageSkin>(skin_), row = QPointer(logoRow_)](const QStringList& chosen) {
             if (chosen.isEmpty()) return;
-            const QImage logo(chosen.first());
-            if (row) row->setError(logo.isNull() ? "The file is no picture that can be read." : "");
-            if (!logo.isNull()) skin->setLogo(logo);
+            Queue::global(Queue::Quality::UserInitiated).async([weak, row, path = chosen.first()] {
+                const QImage logo(path);
+                Queue::main().async([weak, row, logo] {
+                    if (row) row->setError(logo.isNull() ? "The file is no picture that can be read." : "");
+                    if (const auto skin = weak.lock(); skin && !logo.isNull()) skin->setLogo(logo);
+                });
+            });
         });
     }
 

@@ -40,6 +40,7 @@ TEST_F(CallShow, TheEditorChangesTheSkin) {
     large.fill(Qt::green);
     ASSERT_TRUE(large.save(chosenPath = folder.filePath("logo.png")));
     press(window, "chooseLogo:");
+    EXPECT_TRUE(eventually([&] { return skin->pageRepresentation()["logo"] != ""; }));
 
     const QVariantMap page = skin->pageRepresentation();
     EXPECT_EQ(page["title"], "Harbour");
