@@ -4,6 +4,7 @@
 #include "platform/ui/Button.h"
 #include "platform/ui/Images.h"
 #include "platform/ui/Labels.h"
+#include "platform/ui/LaterAnswers.h"
 #include "platform/ui/WindowController.h"
 #include "platform/ui/windows/Stacking.h"
 
@@ -112,6 +113,12 @@ public:
     bool isUnanswered = true;
     QCheckBox* suppression = nullptr;
 
+    void choose(int button) {
+        response = FirstButton + button;
+        isUnanswered = false;
+        accept();
+    }
+
 protected:
     void keyPressEvent(QKeyEvent* event) override {
         if (event->key() != Qt::Key_Escape) return QDialog::keyPressEvent(event);
@@ -147,11 +154,6 @@ private:
             row->addWidget(button);
         }
         return row;
-    }
-    void choose(int button) {
-        response = FirstButton + button;
-        isUnanswered = false;
-        accept();
     }
 
     const int cancel_;
@@ -191,9 +193,7 @@ int Alert::harmlessIndex() const {
 
 std::optional<int> Alert::answered() {
     std::optional<int> response = answerer() ? answerer()(*this) : std::nullopt;
-    if (!response && hasDisplay()) return {};
-    delete accessoryView; // as with its window
-    if (response) return response;
+    if (response || hasDisplay()) return response;
     const int index = harmlessIndex();
     velaLog(LogGeneral, 1,
             QStringLiteral("Without a display, \"%1\" was answered \"%2\". %3")
@@ -208,7 +208,10 @@ void Alert::show(std::function<void(int)> answered) {
 }
 
 int Alert::runModal() {
-    if (auto response = answered()) return *response;
+    if (auto response = answered()) {
+        delete accessoryView; // as with its window
+        return *response;
+    }
     const QPointer<Dialog> dialog = new Dialog(*this, QApplication::activeWindow());
     dialog->setWindowModality(Qt::WindowModal);
     if (!dialog->parentWidget()) keepInFront(dialog, false);
@@ -223,16 +226,17 @@ int Alert::runModal() {
 }
 
 QWidget* Alert::beginSheet(QWidget* window, std::function<void(int, bool)> handler) {
-    if (auto response = answered()) {
-        handler(*response, isSuppressed);
-        return nullptr;
-    }
+    const std::optional<int> answer = answered();
     auto* dialog = new Dialog(*this, window);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     whenOver(dialog, [dialog, handler = std::move(handler), unchanged = dialog->response](bool isFinished) {
         if (!isFinished) return handler(unchanged, false);
         handler(dialog->response, dialog->suppression && dialog->suppression->isChecked());
     });
+    if (answer) {
+        answerLater(dialog, [=] { dialog->choose(*answer - FirstButton); });
+        return dialog;
+    }
     if (window) {
         openSheet(dialog);
         return dialog;

@@ -49,12 +49,12 @@ public:
     bool isUnanswered = false;
     // Shows it on the window, which waits for the answer, and returns; the handler is called once. Without a window it
     // stands by itself, above whichever window is in front, and holds up none. Either takes the keyboard from no window
-    // but its own. Answers what is shown; null when it was answered at once.
+    // but its own. Answers what is shown.
     QWidget* beginSheet(QWidget* window, std::function<void(int response, bool isSuppressed)> handler);
     // Takes back what `beginSheet` shows, if that is still there. Its handler is not called any more.
     static void withdraw(const QPointer<QWidget>& shown);
 
-    // Answers alerts in the user's place: a response, or none to show the alert. May fill in the accessory view.
+    // Answers in the user's place, on a later turn: a response, or none to show it. May fill in the accessory view.
     using Answerer = std::function<std::optional<int>(Alert&)>;
     // Answers the one before.
     static Answerer setAnswerer(Answerer answerer);

@@ -5,6 +5,7 @@
 #include "platform/data/UserDefaults.h"
 #include "platform/threads/Queue.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/LaterAnswers.h"
 #include "platform/ui/WindowController.h"
 #include "platform/ui/windows/Stacking.h"
 
@@ -273,8 +274,13 @@ void FilePanel::show(const Kind& kind, QWidget* window, std::function<void(const
     std::optional<QStringList> answer = answerer() ? answerer()(*this) : std::nullopt;
     if (!answer && !hasDisplay()) answer.emplace();
     if (answer) {
-        delete accessoryView; // as with its window
-        return chosen(*answer);
+        auto* unseen = new QDialog(window ? window->window() : nullptr);
+        unseen->setAttribute(Qt::WA_DeleteOnClose);
+        if (accessoryView) accessoryView->setParent(unseen);
+        whenOver(unseen, [answer, chosen = std::move(chosen)](bool isFinished) {
+            chosen(isFinished ? *answer : QStringList());
+        });
+        return answerLater(unseen, [unseen] { unseen->accept(); });
     }
 
     // The desktop's own panel could show neither message nor accessory.

@@ -21,7 +21,7 @@ public:
     std::function<void(const QStringList&)> selectionDidChange;
 
     // Answers panels in the user's place: the paths, none at all for a cancelled one, or no answer to show it. Answers
-    // the one before. Without a display a panel counts as cancelled.
+    // the one before. Without a display a panel counts as cancelled. The handler hears it on a later turn.
     using Answerer = std::function<std::optional<QStringList>(FilePanel&)>;
     static Answerer setAnswerer(Answerer answerer);
 

@@ -4,6 +4,7 @@
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/LaterAnswers.h"
 #include "platform/ui/pictures/PictureWindow.h"
 #include "platform/ui/windows/Stacking.h"
 
@@ -169,7 +170,10 @@ bool WindowController::close() {
 void WindowController::beginSheet(QWidget* parent, std::function<void(int)> handler) {
     QWidget* sheet = window();
     sheetHandler_ = handler ? std::move(handler) : [](int) {};
-    if (!hasDisplay()) return endSheet(SheetCancelled);
+    if (!hasDisplay()) // nobody could end it
+        return answerLater(sheet, [weak = weakOf(this)] {
+            if (const auto self = weak.lock()) self->endSheet(SheetCancelled);
+        });
     sheet->setParent(parent ? parent->window() : nullptr, Qt::Dialog);
     sheet->setWindowModality(Qt::WindowModal);
     sheet->show();

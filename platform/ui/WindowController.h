@@ -20,7 +20,7 @@ public:
     bool close();
 
     // Shows the window on another, which waits for it; `endSheet` closes it and calls the handler once. Without a
-    // display the sheet ends at once, cancelled.
+    // display the sheet ends on a later turn, cancelled.
     void beginSheet(QWidget* parent, std::function<void(int response)> handler = {});
     void endSheet(int response);
     enum SheetResponse { SheetCancelled = 0, SheetAccepted = 1 };

@@ -14,6 +14,7 @@
 #include "platform/ui/Alert.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/FilePanels.h"
+#include "platform/ui/tests/Answers.h"
 
 #include <QApplication>
 #include <QCloseEvent>
@@ -49,6 +50,7 @@ TEST_F(Menus, AnItemWithoutItsServiceIsDisabled) {
     addFileOpener("hytemplate", [&](const QString& path) { imported += path; });
     FilePanel::setAnswerer([](FilePanel&) { return QStringList{"/b.hytemplate", "/a.hytemplate"}; });
     EXPECT_TRUE(item("importTemplates:")->perform());
+    testing::hearAnswers();
     EXPECT_EQ(imported, QStringList({"/b.hytemplate", "/a.hytemplate"}));
     FilePanel::setAnswerer({});
     addFileOpener("hytemplate", {});
@@ -116,7 +118,10 @@ TEST_F(Menus, AnExceptionInAnActionIsShownAndTheApplicationGoesOn) {
     });
     Actions::send("throwException:");
     ASSERT_EQ(shown.size(), 1);
-    for (int i = 0; i < 2; ++i) Actions::send("throwException:");
+    for (int i = 0; i < 2; ++i) {
+        testing::hearAnswers();
+        Actions::send("throwException:");
+    }
     EXPECT_EQ(shown.size(), 2);
     EXPECT_TRUE(shown[0].contains("beyond bounds"));
     Alert::setAnswerer(before);

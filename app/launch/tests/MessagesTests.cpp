@@ -9,6 +9,7 @@
 #include "platform/testing/Testing.h"
 #include "platform/threads/Queue.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/tests/Answers.h"
 
 #include <QApplication>
 #include <QLabel>
@@ -87,6 +88,7 @@ TEST_F(Messages, ASuppressedErrorStaysAway) {
     std::thread([&] { errors.displayError(unknownSource, "OpenRecentDocument"); }).join();
     EXPECT_EQ(shown, 0); // nobody waits for the user
     EXPECT_TRUE(testing::spinUntil([&] { return shown == 1; }));
+    testing::hearAnswers();
     EXPECT_TRUE(UserDefaults::standard().boolValue("HYErrorSuppressOpenRecentDocument"));
     errors.displayError(unknownSource, "OpenRecentDocument");
     errors.displayError({}, "SaveAsTemplate");

@@ -14,6 +14,7 @@
 #include "platform/object/NotificationCenter.h"
 #include "platform/ui/Button.h"
 #include "platform/ui/Views.h"
+#include "platform/ui/tests/Answers.h"
 
 namespace vela::testing {
 namespace {
@@ -162,9 +163,10 @@ TEST_F(ShowWindow, ClosesWithItsShowAndOnlyThen) {
     choose("showLayerPreviewPanel:");
     answers = {"Cancel", "Don't Save"};
     EXPECT_FALSE(frame->close());
+    hearAnswers();
     EXPECT_TRUE(frame->isVisible());
     frame->close();
-    EXPECT_TRUE(controller.documents.isEmpty());
+    EXPECT_TRUE(spinUntil([&] { return controller.documents.isEmpty(); }));
     show.reset();
     EXPECT_TRUE(spinUntil([&] {
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);

@@ -12,6 +12,7 @@
 #include "platform/ui/TextField.h"
 #include "platform/ui/ToolTips.h"
 #include "platform/ui/WindowController.h"
+#include "platform/ui/tests/Answers.h"
 
 #include <QApplication>
 #include <QDialogButtonBox>
@@ -278,6 +279,8 @@ TEST(Sheet, AnswersOnceHoweverItEnds) {
     EXPECT_EQ(answers, (QList<int>{1, 0, 0}));
     setHasDisplay(false);
     sheet->beginSheet(&parent, answer); // nobody could end it
+    EXPECT_EQ(answers.size(), 3) << "nobody answers before the asker has returned";
+    testing::hearAnswers();
     EXPECT_EQ(answers, (QList<int>{1, 0, 0, 0}));
 }
 

@@ -12,6 +12,7 @@
 #include "platform/object/UndoManager.h"
 #include "platform/ui/Menu.h"
 #include "platform/ui/keyboard/KeyCodes.h"
+#include "platform/ui/tests/Answers.h"
 
 namespace vela {
 
@@ -194,7 +195,10 @@ TEST_F(Commands, TheWarningNamesWhatWillNotStartUntilItIsSuppressed) {
         alert.isSuppressed = ++warnings == 2;
         return int(Alert::FirstButton);
     });
-    for (int round = 0; round < 3; ++round) show->startShow();
+    for (int round = 0; round < 3; ++round) {
+        show->startShow();
+        testing::hearAnswers();
+    }
     EXPECT_EQ(warnings, 2);
     UserDefaults::standard().remove("HYSuppressOutputDestinationNotReadyAlert");
 }

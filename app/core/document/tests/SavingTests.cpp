@@ -8,6 +8,7 @@
 #include "platform/data/OpenFilePath.h"
 #include "platform/data/SealedTexts.h"
 #include "platform/testing/SilentVolume.h"
+#include "platform/ui/tests/Answers.h"
 
 #include <QProcess>
 #include <cerrno>
@@ -789,7 +790,7 @@ TEST_F(Saving, ASaveThatWaitedForSaveAsLeavesTheOldShowAlone) {
     show->showController->showMetadata->title = "Changed";
     chosenPath = folder.filePath("Later.hyshow");
     show->perform("saveDocumentAs:", {});
-    ASSERT_EQ(show->fileURL(), url);
+    hearAnswers(); // the other place is chosen, but not yet written
     EXPECT_TRUE(saves(show));
     EXPECT_EQ(show->displayName(), "Later");
     EXPECT_EQ(controller.recentDocumentURLs().value(0), show->fileURL());

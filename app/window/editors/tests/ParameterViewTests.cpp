@@ -15,6 +15,7 @@
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/PopUpButton.h"
 #include "platform/ui/TextField.h"
+#include "platform/ui/tests/Answers.h"
 
 #include <QListWidget>
 #include <QPlainTextEdit>
@@ -297,6 +298,7 @@ TEST_F(ParameterView, FilesAreCopiedAndFoldersReferredTo) {
     QTest::keyClick(control<PopUpButton>("f_TypeFilePath"), Qt::Key_Down);
     answer = folder_.path();
     QTest::keyClick(control<PopUpButton>("d_TypeDirectoryPath"), Qt::Key_Down);
+    hearAnswers();
     FilePanel::setAnswerer(before);
     EXPECT_EQ(variant->fileReferenceForInputKey("f_TypeFilePath")->referenceMode(),
               HYFileReferenceModeCopiedIntoDocument);

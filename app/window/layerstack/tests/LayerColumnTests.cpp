@@ -23,6 +23,7 @@
 #include "platform/ui/Popover.h"
 #include "platform/ui/SegmentedControl.h"
 #include "platform/ui/TextField.h"
+#include "platform/ui/tests/Answers.h"
 
 #include <QApplication>
 #include <QDropEvent>
@@ -125,14 +126,17 @@ TEST_F(LayerColumn, AsksBeforeWhatIsOnAirIsDeleted) {
         choose(row(layer)->newMenu(), "Delete Layer");
     };
     tryAll();
+    hearAnswers();
     EXPECT_EQ(questions, 4);
     EXPECT_EQ(layer->settings().size(), 2);
     EXPECT_TRUE(stack.layers().contains(layer));
 
     answer = Alert::SecondButton;
     pane.perform("removeSetting:", {});
+    hearAnswers();
     EXPECT_EQ(layer->settings().size(), 1);
     pane.perform("deleteLayers:", {}); // no longer on air
+    hearAnswers();
     EXPECT_EQ(questions, 5);
     EXPECT_FALSE(stack.layers().contains(layer));
     Alert::setAnswerer({});
@@ -151,6 +155,7 @@ TEST_F(LayerColumn, TheAnswerIsForWhatWasAskedAbout) {
         return Alert::SecondButton;
     });
     pane.perform("removeSetting:", {});
+    hearAnswers();
     EXPECT_EQ(layer->settings(), QList{variant});
     EXPECT_EQ(other->settings().size(), 2);
 
@@ -158,6 +163,7 @@ TEST_F(LayerColumn, TheAnswerIsForWhatWasAskedAbout) {
     ASSERT_TRUE(spinUntil([&] { return isOnAir(layer->liveState()); }));
     stack.layersController->setSelectedObjects({layer});
     pane.perform("deleteLayers:", {});
+    hearAnswers();
     EXPECT_EQ(stack.layers(), QList{other});
     Alert::setAnswerer({});
 }

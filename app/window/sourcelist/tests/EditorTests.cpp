@@ -10,6 +10,7 @@
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/PopUpButton.h"
 #include "platform/ui/Views.h"
+#include "platform/ui/tests/Answers.h"
 
 namespace vela::testing {
 namespace {
@@ -179,8 +180,10 @@ TEST_F(Editors, FileIsCopiedOrRelocated) {
     EXPECT_EQ(settings->view()->findChild<FormRow*>()->error(), "The original file can't be found.");
 
     Alert::setAnswerer([](Alert&) { return int(Alert::SecondButton); });
-    const auto before = FilePanel::setAnswerer([&](FilePanel&) { return QStringList{write("b.png", 20)}; });
+    const QString other = write("b.png", 20);
+    const auto before = FilePanel::setAnswerer([&](FilePanel&) { return QStringList{other}; });
     settings->perform("revealInFinder:", {});
+    hearAnswers();
     FilePanel::setAnswerer(before);
     EXPECT_TRUE(spinUntil([&] { return source->image().width() == 20; }));
     EXPECT_EQ(source->fileReference()->referenceMode(), HYFileReferenceModeCopiedIntoDocument);

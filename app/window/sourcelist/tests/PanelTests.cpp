@@ -8,6 +8,7 @@
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/PopUpButton.h"
 #include "platform/ui/TextField.h"
+#include "platform/ui/tests/Answers.h"
 
 #include <QListWidget>
 #include <QTest>
@@ -86,12 +87,14 @@ TEST_F(Panel, AsksBeforeAUsedSourceGoes) {
     });
     select({"b", "c"});
     panel->perform("removeSelectedSourceItems:", {});
+    hearAnswers();
     EXPECT_EQ(rows, (QStringList{"b is used by:", "a (Mask"}));
     EXPECT_EQ(outline(), "Video(a b c) Audio(d)");
     EXPECT_EQ(lastStep(), "nothing");
 
     answer = Alert::SecondButton;
     QTest::keyClick(panel->sourcesView(), Qt::Key_Delete);
+    hearAnswers();
     EXPECT_EQ(outline(), "Video(a) Audio(d)");
 }
 
@@ -229,6 +232,7 @@ TEST_F(Drops, LargeFilesAreNotCopiedUnasked) {
     int questions = 0;
     Alert::setAnswerer([&](Alert&) { return ++questions, int(Alert::ThirdButton); });
     drop({{{"file", large}}}, nullptr, On); // the question comes behind it
+    hearAnswers();
     EXPECT_EQ(questions, 1);
     EXPECT_EQ(outline(), "");
 
@@ -266,6 +270,7 @@ TEST_F(Drops, PickerAsksForFilesAndHowToKeepThem) {
         return QStringList{picture("x.png")};
     });
     QTest::keyClick(search(*panel, "still")->searchField(), Qt::Key_Return);
+    hearAnswers();
     FilePanel::setAnswerer(before);
     ASSERT_EQ(outline(), "Media(x)");
     EXPECT_EQ(lastStep(), "Create Media Source");

@@ -11,6 +11,7 @@
 #include "platform/ui/PopUpButton.h"
 #include "platform/ui/TextField.h"
 #include "platform/ui/Views.h"
+#include "platform/ui/tests/Answers.h"
 
 #include <QApplication>
 #include <QListWidget>
@@ -136,6 +137,7 @@ TEST_F(Kit, AFormFollowsItsObjectAndTheNextOne) {
     EXPECT_TRUE(find<TextField>("host")->isVisible());
     const auto before = FilePanel::setAnswerer([](FilePanel&) { return QStringList{"/srv"}; });
     find<Button>("folder.choose")->click();
+    testing::hearAnswers();
     FilePanel::setAnswerer(before);
     EXPECT_EQ(other->folder(), "/srv");
     EXPECT_EQ(feed->folder(), "");

@@ -16,6 +16,7 @@
 #include "platform/data/UserDefaults.h"
 #include "platform/ui/Button.h"
 #include "platform/ui/PopUpButton.h"
+#include "platform/ui/tests/Answers.h"
 
 #include <QAbstractItemView>
 #include <QTest>
@@ -54,6 +55,7 @@ struct OutputList : WriterTest {
     }
     void click(const QString& name) {
         find<QAbstractButton>(name)->click();
+        hearAnswers();
         endTurn();
     }
     void type(const QString& name, const QString& text) {
@@ -209,6 +211,7 @@ TEST_F(OutputList, MixesAreMadeRenamedAndDeleted) {
 
     const auto send = [&](const QString& action) {
         Actions::target(action, find("audioMix", window))->perform(action, {});
+        hearAnswers();
     };
     for (const QString name : {"Guests", "Program Mix", ""}) {
         Alert::setAnswerer([&](Alert& alert) {
@@ -289,6 +292,7 @@ TEST_F(OutputList, RecordingShowsItsStatusAndJoinsTheRecentOnes) {
     picture("recent", rows);
     rows->selectRows({0});
     QTest::keyClick(rows, Qt::Key_Delete, Qt::ControlModifier);
+    hearAnswers();
     EXPECT_EQ(rows->rowCount(), 0);
     EXPECT_EQ(files().size(), 1);
 }

@@ -16,6 +16,7 @@
 #include "platform/ui/OutlineView.h"
 #include "platform/ui/SegmentedControl.h"
 #include "platform/ui/TextField.h"
+#include "platform/ui/tests/Answers.h"
 
 #include <QApplication>
 #include <QComboBox>
@@ -110,6 +111,7 @@ struct NewShow : DocumentTest {
         QTest::keyClicks(owner.findChild<TextField*>("templateName"), name);
         QTest::keyClicks(owner.findChild<TextField*>("templateDescription"), description);
         QTest::keyClick(owner.findChild<TextField*>("templateDescription"), Qt::Key_Return);
+        hearAnswers();
         auto* stillThere = owner.findChild<TextField*>("templateName");
         if (stillThere) QTest::keyClick(stillThere, Qt::Key_Escape);
         EXPECT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, Patience));

@@ -6,6 +6,7 @@
 #include "platform/ui/Button.h"
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/Views.h"
+#include "platform/ui/tests/Answers.h"
 
 namespace vela::testing {
 namespace {
@@ -64,6 +65,7 @@ TEST_F(PlaylistSettings, ButtonsActOnTheirRowOrTheSelection) {
     table()->selectRows({0, 1});
     const auto before = FilePanel::setAnswerer([&](FilePanel&) { return QStringList{tone("x"), tone("y")}; });
     pane->view()->findChild<Button*>("addFilesHandler:")->click();
+    hearAnswers();
     FilePanel::setAnswerer(before);
     pane->view()->findChild<Button*>("removeFilesHandler:")->click();
     EXPECT_EQ(titles(), "xyde");
