@@ -13,7 +13,9 @@ namespace vela {
 
 namespace {
 constexpr Seconds BetweenLooks(0.25);
-}
+const QLatin1String AboutCopy("\n\nIf you can't wait, a copy is kept on this computer, and offered when velaCast is "
+                              "started again. Keep the originals of files that are still being copied.");
+} // namespace
 
 void ShowClosing::ask(bool isQuitting, Answer then) {
     requireMainThread();
@@ -103,11 +105,8 @@ void ShowClosing::lookAtSave() {
 void ShowClosing::showProgress(double saved) {
     QWidget* window = document_.questions().window();
     if (!progress_ && window) {
-        Alert alert(
-            QStringLiteral("Saving \"%1\"…").arg(document_.displayName()),
-            "It closes as soon as it is saved.\n\nIf you can't wait, a copy is kept on this computer, and offered "
-            "when velaCast is started again. Keep the originals of files that are still being copied.",
-            {"Cancel", textOfKeeping()});
+        Alert alert(QStringLiteral("Saving \"%1\"…").arg(document_.displayName()),
+                    QStringLiteral("It closes as soon as it is saved.") + AboutCopy, {"Cancel", textOfKeeping()});
         alert.style = Alert::Informational;
         alert.accessoryView = new QProgressBar;
         progress_ = alert.beginSheet(window, whileAsking([this](int answer, bool) {
@@ -122,8 +121,7 @@ void ShowClosing::askAboutSilentDisk() {
     const Alert alert(
         QStringLiteral("The document \"%1\" is not saved yet, since a disk doesn't answer.")
             .arg(document_.displayName()),
-        "Saving goes on as soon as the disk answers. Until then the document stays open.\n\nA copy is kept on this "
-        "computer, and offered when velaCast is started again.",
+        QStringLiteral("Saving goes on as soon as the disk answers. Until then the document stays open.") + AboutCopy,
         {"Wait", "Cancel", textOfKeeping()});
     document_.questions().ask(alert, whileAsking([this](int answer) {
                                   if (answer == Alert::SecondButton) finish(false);

@@ -217,7 +217,7 @@ void ShowSaver::end(SaveRef save, const Result<void>& result) {
                hasGathered = save->identifier != 0;
     if (!result && hasGathered && isShowsOwn) document->changes().setStored(std::nullopt);
     saves_.pop_front();
-    const bool isOver = !result || save->onTheirWay.isEmpty();
+    const bool isOver = !result || save->isAgain || save->onTheirWay.isEmpty();
     if (result && isShowsOwn) // it has all that was written there before
         std::erase_if(awaiting_, [&](const SaveRef& before) {
             if (before->package.path() != save->package.path()) return false;
@@ -312,12 +312,13 @@ void ShowSaver::followPackage() {
     if (path.isEmpty()) return;
     const QUrl url = QUrl::fromLocalFile(path);
     document_.fileRepository->documentDidChangeFileURL(url);
-    if (path.contains("/Trash/files/") || path.contains("/.Trash-")) return;
+    const bool isInTrash = path.contains("/Trash/files/") || path.contains("/.Trash-");
     for (const SaveRef& save : awaiting_) {
         if (save->package.path() != document_.fileURL().toLocalFile()) continue;
-        save->package = ShowPackage(path);
+        if (!isInTrash) save->package = ShowPackage(path);
         holdCopies(*save);
     }
+    if (isInTrash) return;
     document_.fileURL = url;
     HYDocumentController::sharedDocumentController().noteNewRecentDocumentURL(url);
 }

@@ -454,11 +454,12 @@ TEST_F(Saving, AFilmComesIntoEachShowThatWasSavedWithIt) {
     const QUrl film = QUrl::fromLocalFile(card.path("film.png")), tuesday = QUrl::fromLocalFile(folder.filePath("Tue"));
     const struct {
         const char* text;
-        bool isStored, isRemoved;
-    } cases[] = {{"a stored show", true, false},
-                 {"one that never was", false, false},
-                 {"without the film on Tuesday", true, true}};
-    for (const auto& [text, isStored, isRemoved] : cases) {
+        bool isStored, isRemoved, isOpenAgain;
+    } cases[] = {{"a stored show", true, false, false},
+                 {"one that never was", false, false, false},
+                 {"without the film on Tuesday", true, true, false},
+                 {"Monday's is open again", true, false, true}};
+    for (const auto& [text, isStored, isRemoved, isOpenAgain] : cases) {
         SCOPED_TRACE(text);
         const auto show = blank();
         if (isStored) {
@@ -478,9 +479,14 @@ TEST_F(Saving, AFilmComesIntoEachShowThatWasSavedWithIt) {
         show->saver().save(tuesday, HYDocument::SaveAs, note);
         EXPECT_TRUE(spinUntil([&] { return show->fileURL() == tuesday; }, 30000));
         EXPECT_TRUE(show->saver().isSaving());
+        const auto monday = isOpenAgain ? open(path) : nullptr;
         card.goOn();
         EXPECT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 30000));
         EXPECT_EQ(saved, std::vector<bool>({true, true}));
+        if (monday) {
+            EXPECT_TRUE(spinUntil([&] { return !monday->saver().isSaving(); }, 30000));
+            monday->close();
+        }
         const auto filmIn = [&](const QUrl& place) {
             return readFile(place.toLocalFile() + "/Files/" + file->filenameInBundle()).valueOr("none");
         };
