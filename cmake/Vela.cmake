@@ -203,6 +203,16 @@ function(vela_tests name)
     endif()
 endfunction()
 
+# vela_late_tests(name FILTER): runs some tests of a target again, in a world that is late; see
+# platform/testing/LateFiles.h. Only those that use files or put something on air see any difference.
+function(vela_late_tests name filter)
+    if(TARGET ${name}_tests)
+        add_test(NAME ${name}_late COMMAND ${name}_tests --gtest_filter=${filter})
+        set_tests_properties(${name}_late PROPERTIES TIMEOUT 900
+            ENVIRONMENT "QT_QPA_PLATFORM=offscreen;VELA_SOURCE_DIR=${CMAKE_SOURCE_DIR};VELA_TEST_LATE=1")
+    endif()
+endfunction()
+
 # vela_bench(name LINKS …): a benchmark program, built only with VELA_BENCH.
 function(vela_bench name)
     if(VELA_BENCH)

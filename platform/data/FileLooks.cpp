@@ -163,6 +163,13 @@ FarVolume& farVolumeAt(const QByteArray& mount) {
     return *volume;
 }
 
+// Tests that ask for it find the user's files, which they make in the temporary folder, on a disk that has to wake up:
+// what may come later does.
+bool comesLater(const QString& path) {
+    static const bool isWanted = qEnvironmentVariableIsSet("VELA_TEST_LATE");
+    return isWanted && isMainThread() && path.startsWith(QDir::tempPath());
+}
+
 FarVolume* farVolumeOf(const QString& path) {
     const QByteArray mount = farMountPath(path);
     return mount.isEmpty() ? nullptr : &farVolumeAt(mount);
@@ -240,6 +247,13 @@ QStringList removableVolumes() {
 
 bool lookInTime(const QString& path, Seconds patience, const Block& look, const Block& late) {
     FarVolume* const volume = farVolumeOf(path);
+    if (!volume && late && patience < playingPatience && comesLater(path)) {
+        Queue(QStringLiteral("lateFile")).async([look, late] {
+            look();
+            Queue::main().async(late);
+        });
+        return false;
+    }
     if (!volume) {
         const SafeFileLook safe;
         return look(), true;

@@ -21,6 +21,9 @@ constexpr double longestDecoding = 10; // s for those in a composition, without 
 constexpr Seconds
     retryDelay(0.002); // short beside a frame, so that the gap between two is found also when it is narrow
 
+// Tests that ask for it find no variant ready when it is asked for, as is usual with cameras and films.
+const bool nothingIsReady = qEnvironmentVariableIsSet("VELA_TEST_LATE");
+
 // The sources of the renderer, then those that they draw with, and so on.
 void await(const HYProtocolRenderer& renderer, std::list<AwaitedSource>& awaited, QSet<const RenderedSource*>& known) {
     const auto sources = renderer.allSources();
@@ -115,6 +118,8 @@ bool LiveSwitches::isReady(const Cut& cut) {
 
 bool LiveSwitches::perform(Cut& cut) {
     const double late = hostSeconds() - cut.deadline;
+    const auto comes = [](const Member& each) { return each.layer->requestedSetting() != nullptr; };
+    if (nothingIsReady && late < retryDelay.count() - patience && std::ranges::any_of(cut.members, comes)) return false;
     const bool areSourcesReady = isReady(cut); // also while the compositions' pictures are decoded
     const bool isDecoded =
         std::ranges::all_of(cut.members, [](const Member& each) { return hasItsPictures(*each.layer); });

@@ -5,6 +5,7 @@
 #include "app/core/sources/base/InputUndo.h"
 #include "app/core/sources/base/SourceFilters.h"
 #include "app/kinds/devices/HYDeviceManager.h"
+#include "platform/testing/LateFiles.h"
 
 #include <QElapsedTimer>
 
@@ -192,6 +193,7 @@ TEST_F(Api, MakesAPlaylistOfAFolderButNoFilm) {
 }
 
 TEST_F(Api, BindsSourcesAndGivesTheirPictures) {
+    SKIP_LATE("A script can't add a file whose disk has to wake up: it hears 422, and a second try often works.");
     QImage picture(64, 36, QImage::Format_RGB32);
     picture.fill(Qt::red);
     picture.save(folder.filePath("Red.png"));

@@ -187,7 +187,7 @@ TEST_F(LayerColumn, KeysSwitchLayersButNotWhileANameIsTyped) {
     QTest::keyClick(&container, Qt::Key_Space, Qt::ShiftModifier);
     EXPECT_EQ(first->liveState(), HYLiveState::Off);
     QTest::keyClick(&container, Qt::Key_Space);
-    EXPECT_EQ(row(first)->layerLiveButton->liveState(), int(HYLiveState::Live));
+    EXPECT_TRUE(spinUntil([&] { return row(first)->layerLiveButton->liveState() == int(HYLiveState::Live); }));
     QTest::keyClick(&container, Qt::Key_Plus);
     EXPECT_EQ(first->settings().size(), 2);
 
@@ -215,7 +215,7 @@ TEST_F(LayerColumn, VariantsGoLiveMoveAndAreNeverAllDeleted) {
     auto* lines = row(layer)->expandedSettingContainerView;
     const auto line = lines->viewControllerForSetting(variants[0]);
     line->liveView->click();
-    EXPECT_EQ(layer->liveSetting(), variants[0]);
+    EXPECT_TRUE(spinUntil([&] { return layer->liveSetting() == variants[0]; }));
     EXPECT_EQ(stack.selectedSetting(), variants[0]);
     EXPECT_EQ(line->liveView->liveState(), int(HYLiveState::Live));
     EXPECT_EQ(lines->viewControllerForSetting(variants[1])->liveView->liveState(), 0);
@@ -348,7 +348,7 @@ TEST_F(LayerColumn, ARowNamesWhatIsOnAirAlsoAfterAnotherNameWasEdited) {
     ASSERT_TRUE(field);
     EXPECT_EQ(field->text(), layer->settings()[1]->name());
     QTest::keyClick(field, Qt::Key_Escape);
-    EXPECT_EQ(entry->settingNameTextField->text(), layer->settings()[0]->name());
+    EXPECT_TRUE(spinUntil([&] { return entry->settingNameTextField->text() == layer->settings()[0]->name(); }));
 }
 
 TEST_F(LayerColumn, LayersAreFoundByTheWordsOfOtherPrograms) {
@@ -443,7 +443,7 @@ TEST_F(LayerColumn, SetsAreMadeEditedRecalledAndUndoneByName) {
 
     sets.cellFor(set())->recallButton->click();
     expectStep("Recall Layer Set");
-    EXPECT_EQ(layer->liveSetting(), layer->settings()[0]);
+    EXPECT_TRUE(spinUntil([&] { return layer->liveSetting() == layer->settings()[0]; }));
     EXPECT_TRUE(spinUntil([&] { return sets.cellFor(set())->recallButton->indicatorOn(); }));
 
     popover->detach();
