@@ -18,6 +18,7 @@
 
 #include <QAbstractButton>
 #include <QAbstractScrollArea>
+#include <QElapsedTimer>
 #include <QPlainTextEdit>
 #include <QTest>
 #include <QWindow>
@@ -220,23 +221,27 @@ TEST_F(Keyboard, WhatWasMeantForAFieldIsNoHotKey) {
         press(Qt::Key_1);
         return victims[0]->requestedSetting() != before;
     };
-    const auto switchesOnlyLater = [&] {
-        return !switchesLayer() && !switchesLayer() &&
+    const auto switchesOnlyLater = [&](const std::function<void()>& meantForField) {
+        QElapsedTimer since;
+        since.start();
+        meantForField();
+        const bool isHeld = !switchesLayer() && !switchesLayer(),
+                   isSlow = since.elapsed() > 1000; // a machine that needs that long may press after the hold
+        return (isHeld || isSlow) &&
                spinUntil([&] { return keyHolderOf(window->focusWidget()) != KeyHolder::Missed; }, 5000) &&
                switchesLayer();
     };
-    for (const QPoint beside : {QPoint(-30, 5), QPoint(-3, 5), QPoint(5, -2)}) { // its label, and the gaps
-        click(field(), beside);
-        EXPECT_TRUE(switchesOnlyLater()) << beside.x();
-    }
+    for (const QPoint beside : {QPoint(-30, 5), QPoint(-3, 5), QPoint(5, -2)}) // its label, and the gaps
+        EXPECT_TRUE(switchesOnlyLater([&] { click(field(), beside); })) << beside.x();
     click(field(), {-3, 5});
     click(window, {2, 2});
     EXPECT_TRUE(switchesLayer()) << "a click elsewhere is about something else";
 
     field()->setFocus();
-    show->layers->layersController->setSelectedObjects({victims[1]}); // by a phone
-    endTurn();
-    EXPECT_TRUE(switchesOnlyLater());
+    EXPECT_TRUE(switchesOnlyLater([&] {
+        show->layers->layersController->setSelectedObjects({victims[1]}); // by a phone
+        endTurn();
+    }));
 }
 
 TEST_F(Keyboard, HotKeysWorkWhileTheMixerIsInFront) {

@@ -99,6 +99,7 @@ TEST_F(DriverWithSoundServer, AnEngineLeavesAloneWhatAnotherOfTheSameShowPublish
     onAir->cleanup();
     EXPECT_TRUE(manager().getVirtualAudioDevicesForAudioEngine(*onAir).isEmpty());
     EXPECT_TRUE(spinUntil([] { return Table::get()->clientCount() == 0; }));
+    EXPECT_EQ(change([](Table&) {}), Transaction::Done);
 }
 
 TEST_F(DriverWithSoundServer, TellsThatAnOutputHasGoneWhileItMadeTheDevice) {
@@ -113,6 +114,7 @@ TEST_F(DriverWithSoundServer, TellsThatAnOutputHasGoneWhileItMadeTheDevice) {
     ASSERT_TRUE(spinUntil([&] { return isGone.has_value(); }));
     EXPECT_TRUE(*isGone);
     EXPECT_TRUE(spinUntil([] { return Table::get()->clientCount() == 0; }));
+    EXPECT_EQ(change([](Table&) {}), Transaction::Done); // the driver has seen it, too
 }
 
 TEST_F(Driver, KeepsTheUsersCaptureDevices) {
