@@ -75,9 +75,10 @@ void ShowRecovery::update() {
     requireMainThread();
     if (document_.isClosed()) return;
     // What is being saved is not safe before the save has ended.
-    const bool hasChanges = document_.hasUnsavedChanges() || document_.saver().isSaving();
+    const bool isNeeded =
+        document_.saver().isSaving() || (document_.hasUnsavedChanges() && !document_.ignoresChanges());
     const auto troubles = document_.showController->troubles();
-    if (!hasChanges || document_.ignoresChanges())
+    if (!isNeeded)
         return queue_.async([state = state_, troubles] {
             state->remove();
             troubles->withdraw(recovery);

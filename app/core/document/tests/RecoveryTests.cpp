@@ -211,7 +211,8 @@ TEST_F(Recovery, NothingIsKeptOfAKioskThatIgnoresItsChanges) {
     show->showController->showSettings->ignoreChangesWhenClosingDocument = true;
     UserDefaults::standard().setValue("HYUserDefaultsEnableKioskMode", true);
     EXPECT_FALSE(show->recovery().keep());
-    EXPECT_TRUE(show->keepCopyInsteadOfSaving()) << "who closes it need not wait for a save";
+    show->saver().save(url, HYDocument::SaveAs, [](const Result<void>&) {});
+    EXPECT_TRUE(show->keepCopyInsteadOfSaving()) << "but for what is just being saved";
     UserDefaults::standard().setValue("HYUserDefaultsEnableKioskMode", false);
 }
 
