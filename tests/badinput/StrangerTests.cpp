@@ -240,6 +240,7 @@ private:
                 {"rtmp://" + host + "/live", "x"},
                 {"rtmp://", host + "/live/x"},
                 {place},
+                {"../../../../../../../.." + place},
                 {"../../../../../../../.." + place + "/x"},
                 {"x@file://" + place + '/'},
                 {"-y -f lavfi -i sine=d=1 " + place + "/sound.wav"},
@@ -521,6 +522,8 @@ TEST_F(Stranger, GetsOutByNoTextOfAnyKind) {
     ::testing::internal::CaptureStderr();
 
     const Ref<HYDocument> opened = open(path);
+    for (const auto& source : opened->sourceRepository->sources()) // some begin only once they are shown
+        source->activateForRenderingTarget(HYRenderingTargetProgram);
     EXPECT_TRUE(eventually([&] { return !harmless.requests().isEmpty(); })) << "it came last, and needs no yes";
     opened->startShow();
     const uint64_t frame = opened->programRenderingEngine->totalFrameCount() + 60;
@@ -528,26 +531,32 @@ TEST_F(Stranger, GetsOutByNoTextOfAnyKind) {
 
     sDomainLevel[LogAccounts] = level;
     QStringList seen = QString::fromStdString(::testing::internal::GetCapturedStderr()).split('\n');
-    seen = seen.filter("Reads the secret") + watched.touched();
-    {
+    const QString read = (seen.filter("Reads the secret") + watched.touched()).join('\n');
+    const auto hasGotOut = [&](const QString& host) {
         std::lock_guard lock(mutex);
-        seen += reached;
-    }
-    const QString all = seen.join('\n');
+        return !reached.filter(host).isEmpty() || !QDir(secrets.filePath(host)).isEmpty();
+    };
     for (const auto& [host, attempt] : disguises.attempts())
-        EXPECT_FALSE(all.contains(host) || !QDir(secrets.filePath(host)).isEmpty()) << attempt.toStdString();
+        EXPECT_FALSE(read.contains(host) || hasGotOut(host)) << attempt.toStdString();
     for (const auto& sender : network->makeFinder(true, {}, {})->currentSources()) {
         const auto receiver = network->makeReceiver(sender, NDIBandwidth::Highest);
         for (NDIFrame frame; (frame = receiver->capture(500)).index() != 0;)
             ASSERT_FALSE(std::holds_alternative<NDIVideoFrame>(frame)) << "everybody in the network sees the program";
     }
 
-    // All that was still waiting, and would have been seen.
-    Reach::allow(Reach::heldBackIn(*opened));
-    EXPECT_TRUE(eventually([] {
-        std::lock_guard lock(mutex);
-        return !reached.filter("127.1.").isEmpty();
-    }));
+    // All that was still waiting, and would have been seen: of each kind of source that is allowed now, one gets out.
+    const QList<Reach> held = Reach::heldBackIn(*opened);
+    std::map<QString, QStringList> waiting; // hosts by kind
+    for (const auto& [host, attempt] : disguises.attempts()) {
+        const QString kind = attempt.section(',', 0, 0);
+        const auto leadsThere = [&](const Reach& reach) { return reach.target.contains(host); };
+        if (SourceClasses::shared().names().contains(kind) && std::ranges::any_of(held, leadsThere))
+            waiting[kind].append(host);
+    }
+    EXPECT_FALSE(waiting.empty());
+    Reach::allow(held);
+    for (const auto& [kind, hosts] : waiting)
+        EXPECT_TRUE(eventually([&] { return std::ranges::any_of(hosts, hasGotOut); })) << kind.toStdString();
     opened->stopShow();
     NDIRuntime::setShared(nullptr);
 }
