@@ -386,7 +386,7 @@ void HYDocument::requestClose(Answer then) {
 }
 
 bool HYDocument::keepCopyInsteadOfSaving() {
-    if (!recovery_->keep()) return false;
+    if (!ignoresChanges() && !recovery_->keep()) return false;
     saver_->giveUp();
     return true;
 }

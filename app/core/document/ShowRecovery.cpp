@@ -75,10 +75,9 @@ void ShowRecovery::update() {
     requireMainThread();
     if (document_.isClosed()) return;
     // What is being saved is not safe before the save has ended.
-    const bool isNeeded =
-        document_.saver().isSaving() || (document_.hasUnsavedChanges() && !document_.ignoresChanges());
+    const bool hasChanges = document_.hasUnsavedChanges() || document_.saver().isSaving();
     const auto troubles = document_.showController->troubles();
-    if (!isNeeded)
+    if (!hasChanges || document_.ignoresChanges())
         return queue_.async([state = state_, troubles] {
             state->remove();
             troubles->withdraw(recovery);

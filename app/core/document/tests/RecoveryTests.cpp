@@ -211,8 +211,7 @@ TEST_F(Recovery, NothingIsKeptOfAKioskThatIgnoresItsChanges) {
     show->showController->showSettings->ignoreChangesWhenClosingDocument = true;
     UserDefaults::standard().setValue("HYUserDefaultsEnableKioskMode", true);
     EXPECT_FALSE(show->recovery().keep());
-    show->saver().save(url, HYDocument::SaveAs, [](const Result<void>&) {});
-    EXPECT_TRUE(show->keepCopyInsteadOfSaving()) << "but for what is just being saved";
+    EXPECT_TRUE(show->keepCopyInsteadOfSaving()) << "who closes it need not wait for a save";
     UserDefaults::standard().setValue("HYUserDefaultsEnableKioskMode", false);
 }
 
