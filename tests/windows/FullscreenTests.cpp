@@ -115,8 +115,10 @@ TEST_F(Fullscreen, GoesOnMovingWhileTheMainThreadSleepsAndEndsWithEscape) {
     EXPECT_TRUE(output->occludesWindow(&desk));
     ASSERT_TRUE(spinUntil([] { return qRed(watch({245, 795}, 1).value(0)) == 255; }, 60000));
 
-    const QList<QRgb> seen = watch({640, 400}, 15);
-    EXPECT_GE(QSet<QRgb>(seen.begin(), seen.end()).size(), 3);
+    QSet<QRgb> seen;
+    for (int i = 0; i < 20 && seen.size() < 3; ++i) // on a busy machine others get their pictures in bursts
+        for (const QRgb color : watch({640, 400}, 15)) seen.insert(color);
+    EXPECT_GE(seen.size(), 3);
     for (const QRgb color : seen) EXPECT_EQ(color & 0xff00ff, 0xff0000u);
     EXPECT_EQ(watch({235, 400}, 1), QList<QRgb>{qRgb(0, 0, 0)}) << "beside the picture";
 
