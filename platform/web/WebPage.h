@@ -72,6 +72,8 @@ public:
     // The page could not be loaded, or its renderer ended or hung; `load` begins anew. The reason names no address.
     std::function<void(const QString& reason)> onFailure;
     std::function<void(const QVariant& body)> onMessage;
+    // The page asks the user something, and stands still until the answer. Without this handler it is no.
+    std::function<bool(const QString& question)> onQuestion;
     // The server of the page, or of something in it, wants to know who asks for that address. Without an answer it will
     // refuse. It asks again for the same address when the last answer was wrong.
     std::function<std::optional<Login>(const QUrl&)> onLogin;

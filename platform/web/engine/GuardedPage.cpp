@@ -3,6 +3,7 @@
 #include "platform/web/engine/EnginePage.h"
 
 #include <QColor>
+#include <QCoreApplication>
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QUuid>
@@ -75,6 +76,13 @@ void GuardedPage::documentDidArrive() {
 bool GuardedPage::acceptNavigationRequest(const QUrl& url, NavigationType type, bool isMainFrame) {
     if (!owner_.mayReach(url)) return false;
     return !isMainFrame || !owner_.onNavigation || owner_.onNavigation(url, type == NavigationTypeRedirect);
+}
+
+// Qt also asks here whether a page may be left that wants to be asked before. It always may.
+bool GuardedPage::javaScriptConfirm(const QUrl&, const QString& question) {
+    static const QString leaving = QCoreApplication::translate(
+        "QWebEnginePage", "Are you sure you want to leave this page? Changes that you made may not be saved.");
+    return question == leaving || (owner_.onQuestion && owner_.onQuestion(question));
 }
 
 void GuardedPage::javaScriptConsoleMessage(JavaScriptConsoleMessageLevel, const QString& text, int, const QString&) {

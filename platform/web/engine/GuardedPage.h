@@ -26,8 +26,7 @@ private:
     bool acceptNavigationRequest(const QUrl& url, NavigationType type, bool isMainFrame) override;
     void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel, const QString& text, int, const QString&) override;
     void javaScriptAlert(const QUrl&, const QString&) override {}
-    // Yes, or a page that asks before it is left could never be.
-    bool javaScriptConfirm(const QUrl&, const QString&) override { return true; }
+    bool javaScriptConfirm(const QUrl&, const QString& question) override;
     bool javaScriptPrompt(const QUrl&, const QString&, const QString&, QString*) override { return false; }
     QStringList chooseFiles(FileSelectionMode, const QStringList&, const QStringList&) override { return {}; }
 

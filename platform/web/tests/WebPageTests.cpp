@@ -107,6 +107,30 @@ TEST_F(WebPages, ScriptsAnswerPostMessagesAndOpenNoDialog) {
     EXPECT_TRUE(eventually([&] { return message.toMap().value("type") == "changed"; }));
 }
 
+TEST_F(WebPages, AQuestionIsForTheOwnerButNotWhetherItMayBeLeft) {
+    open();
+    page->view()->resize(200, 100);
+    page->showOffScreen();
+    ASSERT_EQ(load("/"), "finished");
+    EXPECT_EQ(run("confirm('Reset?')"), false);
+    QString question;
+    page->onQuestion = [&](const QString& text) {
+        question = text;
+        return true;
+    };
+    EXPECT_EQ(run("confirm('Reset \"A & <B>\"?')"), true);
+    EXPECT_EQ(question, "Reset \"A & <B>\"?");
+
+    page->onQuestion = {};
+    run("window.onbeforeunload = event => { event.preventDefault(); return event.returnValue = 'Stay'; };"
+        "document.body.onmouseup = () => window.isPressed = true;");
+    ASSERT_TRUE(eventually([&] { // a page that nobody has touched asks nothing, and a new one feels nothing at first
+        for (const bool isDown : {true, false}) page->sendMouseButton(isDown, {20, 20}, Qt::LeftButton, {});
+        return run("window.isPressed") == true;
+    }));
+    EXPECT_EQ(load("/white"), "finished");
+}
+
 TEST_F(WebPages, TellsWhatBecameOfALoad) {
     open();
     EXPECT_EQ(load("/refused"), "finished");

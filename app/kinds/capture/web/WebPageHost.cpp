@@ -20,7 +20,7 @@ namespace vela {
 namespace {
 
 constexpr Seconds snapshotInterval{1.0 / 60}, retryInterval{2};
-constexpr int settlingMilliseconds = 300;
+constexpr int settlingMilliseconds = 300, clickMilliseconds = 5000;
 const QString SignedIn = QStringLiteral("WebPageHostSignedIn");
 
 void drawPointer(QImage& picture, const QPointF& tip) {
@@ -97,16 +97,20 @@ WebPage* WebPageHost::page() {
 
 void WebPageHost::connectPage() {
     page_->onNavigation = [this](const QUrl& url, bool isRedirect) {
-        if (!isRedirect) wanted_ = url;
         underWay_ = url;
-        if (!isRedirect) loginServer = QString(); // the user may have gone back, or on to another page
+        if (isRedirect) return true;
+        wanted_ = url;
+        loginServer = QString(); // the user may have gone back, or on to another page
+        question = agreedTo_ = QString();
         return true;
     };
     page_->onHistoryChange = [this] { updateHistory(); };
     page_->onFinish = [this] { didFinishNavigation(); };
     page_->onLogin = [this](const QUrl& url) { return loginFor(url); };
     page_->onFailure = [this](const QString& reason) { didFail(reason); };
+    page_->onQuestion = [this](const QString& text) { return answer(text); };
     page_->onMouse = [this](const QMouseEvent& event) {
+        if (event.type() == QEvent::MouseButtonPress) answersComposition_.setRemainingTime(0);
         pointer_ = event.position();
         return !onMouse || onMouse(event);
     };
@@ -114,6 +118,7 @@ void WebPageHost::connectPage() {
 
 void WebPageHost::startOffScreenRendering() {
     pointer_.reset();
+    question = agreedTo_ = QString();
     if (page_) page_->showOffScreen();
 }
 
@@ -200,6 +205,20 @@ void WebPageHost::signIn(const WebPage::Login& login) {
     NotificationCenter::shared().post(SignedIn, this);
 }
 
+// ---- Questions
+
+// Behind the click of a composition is nobody who could answer.
+bool WebPageHost::answer(const QString& text) {
+    if (!answersComposition_.hasExpired() || std::exchange(agreedTo_, QString()) == text) return true;
+    Queue::main().async([self = refOf(this), text] { self->question = text; });
+    return false;
+}
+
+void WebPageHost::agreeToQuestion() {
+    agreedTo_ = question;
+    question = QString();
+}
+
 void WebPageHost::refreshWebsite() {
     if (!page_) return;
     if (awaitsRetry_ || !loginServer().isEmpty())
@@ -244,6 +263,7 @@ void WebPageHost::postMouseEvent(const PageClick& click) {
     const QSizeF size = page_->view()->size();
     const QPointF place(std::min(click.place.x() * size.width(), size.width() - 1),
                         std::min(click.place.y() * size.height(), size.height() - 1));
+    answersComposition_.setRemainingTime(clickMilliseconds);
     page_->sendMouseButton(click.isDown, place, click.button, click.modifiers);
 }
 

@@ -32,6 +32,10 @@ public:
     // The server that wants a name and a password before it shows the page; empty without one.
     Property<QString> loginServer{this, "loginServer"};
     void signIn(const WebPage::Login& login);
+    // What the page has asked the user, who hasn't answered yet. It can't wait for him, and has been told no.
+    Property<QString> question{this, "question"};
+    // The page is told yes when it asks that the next time.
+    void agreeToQuestion();
 
     // Made when first asked for. Null without a web engine, and after `cleanUp`.
     WebPage* page();
@@ -65,6 +69,7 @@ private:
     void load(const QUrl& url);
     std::optional<WebPage::Login> loginFor(const QUrl& url);
     void askForLogin();
+    bool answer(const QString& question);
     void didFinishNavigation();
     void didFail(const QString& reason);
     void updateHistory();
@@ -80,6 +85,8 @@ private:
     QUrl wanted_;   // where the page is, or is going
     QUrl underWay_; // the same, after redirections
     QHash<QUrl, WebPage::Login> loginsGiven_;
+    QString agreedTo_;
+    QDeadlineTimer answersComposition_{0};
     bool isLoading_ = false, awaitsRetry_ = false;
     Timer snapshotTimer_, retryTimer_;
     QDeadlineTimer settling_{0}; // a page that is back after a failure is not painted at once, nor transparent

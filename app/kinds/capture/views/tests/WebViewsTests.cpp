@@ -56,6 +56,33 @@ TEST_F(WebViews, TheWindowBrowsesAndGivesThePageBack) {
     EXPECT_EQ(source->websiteURL(), server.url("/next"));
 }
 
+// A scoreboard asks before it begins anew.
+TEST_F(WebViews, APagesQuestionIsAnsweredByItsUser) {
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows({0, 0}, red));
+    ASSERT_TRUE(source->openWebsitePanel());
+    WebPage& page = *source->pageHost()->page();
+    page.evaluate("document.querySelector('div').onclick = function() {"
+                  "    if (confirm('Reset?')) this.style.background = '#0f0';"
+                  "    document.body.style.background = '#0f0'; }");
+    const auto press = [&] { QTest::mouseClick(page.view()->focusProxy(), Qt::LeftButton, {}, {50, 50}); };
+    auto* yes = page.view()->window()->findChild<QAbstractButton*>("agree:");
+    press();
+    ASSERT_TRUE(shows({200, 50}, green)); // it goes on
+    ASSERT_TRUE(eventually([&] { return yes->isVisible(); }));
+    EXPECT_EQ(picture().pixel(0, 0), red);
+    yes->click();
+    EXPECT_FALSE(yes->isVisible());
+    press();
+    EXPECT_TRUE(shows({0, 0}, green));
+
+    page.evaluate("document.querySelector('div').style.background = 'red'");
+    ASSERT_TRUE(shows({0, 0}, red));
+    for (const char* event : {"mousedown", "mouseup"}) // by a composition, where nobody could answer
+        source->processMetaData({{"mouseEvent", QVariantMap{{"event", event}, {"x", 0.1}, {"y", 0.1}}}});
+    EXPECT_TRUE(shows({0, 0}, green));
+}
+
 TEST_F(WebViews, ATypedAddressStaysWhereverThePageGoes) {
     const auto settings = viewFor(source);
     enter(settings->view(), "websiteURL", server.url("/typed"));

@@ -6,6 +6,7 @@
 #include "app/kinds/capture/views/cropping/HYWindowCaptureSourceCroppingCanvasView.h"
 #include "app/kinds/capture/views/web/HYWebBrowserWindowSettingsViewController.h"
 #include "app/kinds/capture/views/web/PageLoginViewController.h"
+#include "app/kinds/capture/views/web/PageQuestionViewController.h"
 #include "app/kinds/capture/web/HYWebBrowserSource.h"
 #include "app/kinds/capture/web/WebPageHost.h"
 #include "platform/threads/MainThread.h"
@@ -128,6 +129,8 @@ QWidget* HYWebBrowserSourceWindowController::loadWindow() {
     footer_->representedObject = source_.lock();
     login_ = make<PageLoginViewController>(source_.lock()->pageHost());
     login_->view()->hide();
+    question_ = make<PageQuestionViewController>(source_.lock()->pageHost());
+    question_->view()->hide();
 
     auto* column = new QVBoxLayout(window);
     column->setSizeConstraint(QLayout::SetNoConstraint);
@@ -136,6 +139,7 @@ QWidget* HYWebBrowserSourceWindowController::loadWindow() {
     column->addWidget(makeToolbar());
     column->addWidget(login_->view());
     column->addWidget(scrollArea_, 1);
+    column->addWidget(question_->view()); // below the page, which must not move away under a second click
     column->addWidget(footer_->view());
     return window;
 }
@@ -153,7 +157,7 @@ void HYWebBrowserSourceWindowController::windowDidLoad() {
            {"name", "isWebsiteCroppingEnabled", "isWebsiteMouseRenderingEnabled", "isWebsiteBackgroundTransparent"},
            &Self::loadWindowControllerStates);
     follow(source->pageHost(), {"canGoBack", "canGoForward"}, &Self::loadWindowControllerStates);
-    follow(source->pageHost(), {"loginServer"}, &Self::loginServerDidChange);
+    follow(source->pageHost(), {"loginServer", "question"}, &Self::showWhatPageWants);
     follow(source, {"originalWebViewSize", "isWebsiteCroppingEnabled", "isWebsiteWindowResizable"},
            &Self::fitWindowToPage);
     observers_.push_back(source->pageHost()->address.observe(
@@ -200,16 +204,18 @@ void HYWebBrowserSourceWindowController::loadWindowControllerStates() {
     transparency_->setState(source->isWebsiteBackgroundTransparent());
 }
 
-void HYWebBrowserSourceWindowController::loginServerDidChange() {
+void HYWebBrowserSourceWindowController::showWhatPageWants() {
     const auto source = source_.lock();
     login_->view()->setVisible(source && !source->pageHost()->loginServer().isEmpty());
+    question_->view()->setVisible(source && !source->pageHost()->question().isEmpty());
     fitWindowToPage();
 }
 
 int HYWebBrowserSourceWindowController::heightBesidePage() const {
     int height = std::max(toolbar_->sizeHint().height(), toolbar_->minimumHeight());
     if (canvas_->isCroppingEnabled()) height += footer_->view()->sizeHint().height();
-    if (!login_->view()->isHidden()) height += login_->view()->sizeHint().height();
+    for (QWidget* bar : {login_->view(), question_->view()})
+        if (!bar->isHidden()) height += bar->sizeHint().height();
     return height;
 }
 

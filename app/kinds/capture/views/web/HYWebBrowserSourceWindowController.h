@@ -14,6 +14,7 @@ class HYCroppingViewController;
 class HYWebBrowserSource;
 class HYWindowCaptureSourceCroppingCanvasView;
 class PageLoginViewController;
+class PageQuestionViewController;
 class TextField;
 class Toolbar;
 
@@ -37,7 +38,7 @@ private:
     Toolbar* makeToolbar();
     Button* addButton(const QString& image, const QString& toolTip, const QString& action);
     void loadWindowControllerStates();
-    void loginServerDidChange();
+    void showWhatPageWants();
     int heightBesidePage() const;
     void fitWindowToPage();
     void windowDidResize();
@@ -51,6 +52,7 @@ private:
     QScrollArea* scrollArea_ = nullptr;
     HYWindowCaptureSourceCroppingCanvasView* canvas_ = nullptr;
     Ref<PageLoginViewController> login_;
+    Ref<PageQuestionViewController> question_;
     Ref<HYCroppingViewController> footer_;
     PopoverSlot popover_;
     std::vector<Token> observers_;
