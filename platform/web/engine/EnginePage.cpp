@@ -7,8 +7,10 @@
 #include <QMouseEvent>
 #include <QQuickWidget>
 #include <QScopedValueRollback>
+#include <QWebEngineDownloadRequest>
 #include <QWebEngineHistory>
 #include <QWebEngineLoadingInfo>
+#include <QWebEngineProfile>
 #include <QWebEngineScript>
 #include <QWebEngineScriptCollection>
 #include <QWebEngineView>
@@ -89,12 +91,26 @@ void EnginePage::connectPage() {
     });
     connect(page_.get(), &QWebEnginePage::renderProcessTerminated, this,
             [this](auto, int code) { QTimer::singleShot(0, this, [this, code] { rendererDidEnd(code); }); });
+    connect(profile_.get(), &QWebEngineProfile::downloadRequested, page_.get(),
+            [this](const QWebEngineDownloadRequest* request) {
+                if (request->page() == page_.get()) QTimer::singleShot(0, this, &EnginePage::fileDidCome);
+            });
+}
+
+// True when that leads to another place in the same document, which Qt then shows without telling of a load.
+static bool staysInDocument(const QUrl& from, QUrl to) {
+    if (to.path().isEmpty()) to.setPath("/");
+    return to.hasFragment() && to != from && to.matches(from, QUrl::RemoveFragment);
 }
 
 void EnginePage::load(const QUrl& url) {
     beganHere_ = !engine_.setup.isOfTheWeb(url);
-    page_->hasDocument = false;
     timeOut_.start();
+    if (page_->hasDocument && staysInDocument(page_->url(), url))
+        connect(page_.get(), &QWebEnginePage::urlChanged, this, &EnginePage::finish,
+                Qt::ConnectionType(Qt::QueuedConnection | Qt::SingleShotConnection));
+    else
+        page_->hasDocument = false;
     page_->load(url);
 }
 
@@ -146,6 +162,15 @@ void EnginePage::loadingChanged(const QWebEngineLoadingInfo& info) {
         scripts.insert(all);
         return reload();
     }
+    finish();
+}
+
+// A link of the page that is there may lead to a file, too. That changes nothing.
+void EnginePage::fileDidCome() {
+    if (!page_->hasDocument) fail(QStringLiteral("That is a file, not a page."));
+}
+
+void EnginePage::finish() {
     timeOut_.stop();
     if (onFinish) onFinish();
 }
@@ -155,8 +180,8 @@ void EnginePage::timeIsUp() {
     if (!page_->hasDocument) {
         page_->triggerAction(QWebEnginePage::Stop);
         fail(QStringLiteral("The server did not answer."));
-    } else if (onFinish) {
-        onFinish();
+    } else {
+        finish();
     }
 }
 

@@ -53,6 +53,8 @@ private:
     void keepTransparent(const QColor& behind);
     void connectPage();
     void loadingChanged(const QWebEngineLoadingInfo& info);
+    void fileDidCome();
+    void finish();
     void timeIsUp();
     void askForSignOfLife();
     void rendererDidEnd(int code);

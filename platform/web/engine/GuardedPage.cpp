@@ -37,7 +37,10 @@ GuardedPage::GuardedPage(QWebEngineProfile* profile, const WebPage::Options& opt
     settings()->setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, !options.isMuted);
     settings()->setUnknownUrlSchemePolicy(QWebEngineSettings::DisallowUnknownUrlSchemes);
     if (options.isTransparent) setBackgroundColor(Qt::transparent);
-    connect(this, &QWebEnginePage::renderProcessTerminated, this, [this] { hasLostRenderer_ = true; });
+    connect(this, &QWebEnginePage::renderProcessTerminated, this, [this] {
+        hasLostRenderer_ = true;
+        hasDocument = false;
+    });
     setAudioMuted(options.isMuted);
     connect(this, &QWebEnginePage::featurePermissionRequested, this, [this](const QUrl& origin, Feature feature) {
         setFeaturePermission(origin, feature, PermissionDeniedByUser);

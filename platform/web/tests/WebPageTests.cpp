@@ -25,6 +25,7 @@ void serve(const LocalServer::Request& request, LocalServer::Client& client) {
     if (request.target == "/worker.js")
         return client.answer(200, "onmessage = ({data}) => fetch(data, {mode: 'no-cors'})",
                              {"Content-Type: text/javascript"});
+    if (request.target == "/file") return client.answer(200, "%PDF-1.4", {"Content-Type: application/pdf"});
     if (request.target == "/away") return client.answer(302, {}, {"Location: /back?code=7"});
     client.answer(request.target == "/broken"    ? 503
                   : request.target == "/refused" ? 403
@@ -37,7 +38,10 @@ protected:
     void open(const WebPage::Options& options = {}) {
         page = WebEngine::shared()->makePage(options);
         page->onFinish = [this] { outcome = "finished"; };
-        page->onFailure = [this](const QString&) { outcome = "failed"; };
+        page->onFailure = [this](const QString& text) {
+            outcome = "failed";
+            reason = text;
+        };
     }
     std::string load(const QString& path) {
         page->load(path.startsWith('/') ? server.url(path) : path);
@@ -65,6 +69,7 @@ protected:
     LocalServer server{serve};
     std::unique_ptr<WebPage> page;
     std::string outcome;
+    QString reason;
 };
 
 TEST_F(WebPages, DrawsAPartWithItsTransparency) {
@@ -138,6 +143,34 @@ TEST_F(WebPages, TellsWhatBecameOfALoad) {
     EXPECT_EQ(load("http://127.0.0.1:2/"), "failed");
     open({.timeOut = 0.2});
     EXPECT_EQ(load("/silent"), "failed");
+}
+
+TEST_F(WebPages, AnotherPlaceInItsDocumentIsShownWithoutLoading) {
+    open({.timeOut = 20});
+    ASSERT_EQ(load("/"), "finished");
+    run("window.score = 3");
+    for (const char* path : {"/#/4", "/#/5"}) {
+        EXPECT_EQ(load(path), "finished");
+        EXPECT_TRUE(page->url().toString().endsWith(path));
+    }
+    EXPECT_EQ(run("score"), 3);
+    EXPECT_EQ(load("/"), "finished"); // from "/#/5"
+    EXPECT_EQ(run("window.score ?? 0"), 0);
+    killRenderer();
+    EXPECT_EQ(load("/#/6"), "finished");
+    EXPECT_EQ(run("document.querySelectorAll('div').length"), 1);
+}
+
+TEST_F(WebPages, AFileInPlaceOfAPageIsToldAtOnceAndOneBehindALinkLeavesThePage) {
+    open();
+    EXPECT_EQ(load("/file"), "failed");
+    EXPECT_EQ(reason, "That is a file, not a page.");
+    ASSERT_EQ(load("/"), "finished");
+    outcome.clear();
+    run("location = '/file'");
+    EXPECT_TRUE(eventually([&] { return server.requests().size() >= 3; }));
+    EXPECT_FALSE(testing::spinUntil([&] { return !outcome.empty(); }, 1000)) << outcome;
+    EXPECT_EQ(run("document.querySelectorAll('div').length"), 1);
 }
 
 TEST_F(WebPages, ARedirectCanBeKeptFromItsServer) {
