@@ -34,11 +34,10 @@ private:
 } // namespace
 
 Engine::Engine(const WebEngineSetup& setup) : setup(setup), guard_(std::make_unique<MachineGuard>(*this)) {
-    if (setup.proxyPort) {
-        const QByteArray flags = qgetenv(flagsVariable);
+    const QByteArray flags = qgetenv(flagsVariable);
+    if (setup.proxyPort)
         qputenv(flagsVariable, flags + " --proxy-server=socks5://127.0.0.1:" + QByteArray::number(setup.proxyPort) +
                                    " --proxy-bypass-list=<-loopback>");
-    }
     // Pictures are needed in memory, also where there is no graphics card or no display.
     QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
     QLoggingCategory::setFilterRules(QStringLiteral("qt.webenginecontext.info=false")); // a page about OpenGL
@@ -48,6 +47,8 @@ Engine::Engine(const WebEngineSetup& setup) : setup(setup), guard_(std::make_uni
         generation_ = std::max(generation_, name.toInt());
     removeEarlierFolders(); // a profile may still write a little after its end
     openProfile();
+    // The first profile has read it. A browser that we start must not.
+    flags.isEmpty() ? qunsetenv(flagsVariable) : qputenv(flagsVariable, flags);
 }
 
 bool Engine::mayReach(const QUrl& url, bool isFromHere) const {

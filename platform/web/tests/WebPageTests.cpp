@@ -141,6 +141,9 @@ TEST_F(WebPages, TellsWhatBecameOfALoad) {
     EXPECT_EQ(load("/refused"), "finished");
     EXPECT_EQ(load("/broken"), "failed");
     EXPECT_EQ(load("http://127.0.0.1:2/"), "failed");
+    EXPECT_EQ(load("http://nobody.invalid/"), "failed");
+    EXPECT_TRUE(reason.startsWith("No server can be reached")) << qPrintable(reason); // that is our proxy's word
+    EXPECT_FALSE(qgetenv("QTWEBENGINE_CHROMIUM_FLAGS").contains("proxy")) << "a browser that we start would use it";
     open({.timeOut = 0.2});
     EXPECT_EQ(load("/silent"), "failed");
 }
