@@ -6,6 +6,7 @@
 #include <QDir>
 #include <QLoggingCategory>
 #include <QQuickWindow>
+#include <QThreadPool>
 #include <QWebEngineProfile>
 #include <QWebEngineUrlRequestInterceptor>
 
@@ -70,10 +71,12 @@ std::shared_ptr<QWebEngineProfile> Engine::guarded(std::shared_ptr<QWebEnginePro
     return profile;
 }
 
+// On another thread, as a cache has thousands of files.
 void Engine::removeEarlierFolders() const {
-    for (const QFileInfo& entry :
-         QDir(setup.folder).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot | QDir::NoSymLinks))
-        if (entry.fileName().toInt() < generation_) QDir(entry.filePath()).removeRecursively();
+    QThreadPool::globalInstance()->start([folder = setup.folder, current = generation_] {
+        for (const QFileInfo& entry : QDir(folder).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot | QDir::NoSymLinks))
+            if (entry.fileName().toInt() < current) QDir(entry.filePath()).removeRecursively();
+    });
 }
 
 std::unique_ptr<WebPage> Engine::makePage(const WebPage::Options& options) {

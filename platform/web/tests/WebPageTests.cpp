@@ -1,7 +1,9 @@
+#include "platform/data/Folders.h"
 #include "platform/testing/LocalServer.h"
 #include "platform/testing/Testing.h"
 #include "platform/web/WebEngine.h"
 
+#include <QDir>
 #include <QImage>
 #include <QWidget>
 #include <csignal>
@@ -232,9 +234,15 @@ TEST_F(WebPages, SiteDataAreSharedUntilRemovedButNotWithPrivatePages) {
     EXPECT_TRUE(eventually([&] { return run(stored) == "a=1|2"; }));
 
     first->onFinish = {};
+    const QDir data(applicationSupportFolder() + "/WebData");
+    const QString cache = data.filePath(data.entryList(QDir::Dirs | QDir::NoDotAndDotDot).last() + "/Many");
+    QDir().mkpath(cache);
+    for (int i = 0; i < 20'000; ++i) QFile(cache + '/' + QString::number(i)).open(QIODevice::WriteOnly);
     WebEngine::shared()->removeAllSiteData();
+    EXPECT_TRUE(QFile::exists(cache)) << "the main thread has waited for that";
     ASSERT_EQ(nextOutcome(), "finished");
     EXPECT_EQ(run(stored), "|");
+    EXPECT_TRUE(eventually([&] { return !QFile::exists(cache); }));
 }
 
 } // namespace
