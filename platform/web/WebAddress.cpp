@@ -12,8 +12,8 @@ static bool isNearby(const QString& host) {
 }
 
 QUrl webAddressFromText(const QString& text) {
-    // In "localhost:8080/clock" the part before the colon is no scheme.
-    static const QRegularExpression scheme(QStringLiteral("^[a-zA-Z][a-zA-Z0-9+.-]*:(?![0-9]+($|[/?#]))"));
+    // In "localhost:8080/clock" and "name:password@server" the part before the colon is no scheme.
+    static const QRegularExpression scheme(QStringLiteral("^[a-zA-Z][a-zA-Z0-9+.-]*:(?![0-9]+($|[/?#]))(?![^/]*@)"));
     const QString trimmed = text.trimmed();
     if (trimmed.isEmpty()) return {};
     if (scheme.match(trimmed).hasMatch()) return QUrl(trimmed);
