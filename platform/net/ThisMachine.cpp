@@ -1,5 +1,6 @@
 #include "platform/net/ThisMachine.h"
 
+#include "platform/net/HostNames.h"
 #include "platform/net/NetworkStatus.h"
 
 #include <QFile>
@@ -20,13 +21,17 @@ std::optional<in6_addr> addressFrom(const QString& text) {
     return {};
 }
 
-QList<QStringList> wordsOfLines(const QString& path) {
-    QFile file(path);
-    QList<QStringList> lines;
-    if (!file.open(QIODevice::ReadOnly)) return lines;
-    for (const QString& line : QString::fromUtf8(file.readAll()).toLower().split('\n'))
-        lines.append(line.section('#', 0, 0).simplified().split(' '));
-    return lines;
+// Whether the machine looks for names without a dot in that domain, too.
+bool isSearched(const QString& domain) {
+    QFile file("/etc/resolv.conf");
+    if (!file.open(QIODevice::ReadOnly)) return false;
+    for (const QString& line : QString::fromUtf8(file.readAll()).toLower().split('\n')) {
+        const QStringList words = line.section('#', 0, 0).simplified().split(' ');
+        if ((words[0] == u"search" || words[0] == u"domain") &&
+            (words.contains(domain) || words.contains(domain + '.')))
+            return true;
+    }
+    return false;
 }
 
 } // namespace
@@ -69,13 +74,11 @@ bool isThisMachine(QString host) {
     const QString own = QSysInfo::machineHostName().toLower(), first = own.section('.', 0, 0);
     if (host == own || host == first || host == first + ".local") return true;
     if (host == u"localhost" || host.endsWith(u".localhost")) return true;
-    if (host.startsWith(first + '.'))
-        for (const QStringList& words : wordsOfLines("/etc/resolv.conf"))
-            if ((words[0] == u"search" || words[0] == u"domain") &&
-                (words.contains(host.mid(first.size() + 1)) || words.contains(host.mid(first.size() + 1) + '.')))
-                return true;
-    return std::ranges::any_of(wordsOfLines("/etc/hosts"), [&](const QStringList& words) {
-        return words.indexOf(host) > 0 && (words.contains(first) || isOwnAddress(words[0]));
+    if (host.startsWith(first + '.') && isSearched(host.mid(first.size() + 1))) return true;
+    static auto& known = *new HostNames("/etc/hosts");
+    const QList<QByteArray> addresses = known.addressesOf(host), ours = known.addressesOf(first);
+    return std::ranges::any_of(addresses, [&](const QByteArray& each) {
+        return ours.contains(each) || isOwnAddress(QString::fromUtf8(each));
     });
 }
 
