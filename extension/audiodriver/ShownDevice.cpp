@@ -2,7 +2,7 @@
 
 #include "extension/audiodriver/AudioRingReader.h"
 #include "libs/virtualaudio/HYAudioVirtualDriverComLink.h"
-#include "platform/audio/PulseStream.h"
+#include "platform/audio/PulseAudioDevices.h"
 #include "platform/data/FileDescriptor.h"
 
 #include <QCryptographicHash>

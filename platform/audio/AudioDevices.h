@@ -19,6 +19,7 @@ struct AudioDeviceInfo {
     std::array<int, 2> preferredStereoPair{1, 2}; // numbers from 1 on
     QString place;                                // folder of the hardware below /sys; may be empty
     bool isSilenced = false;                      // muted, or turned down to nothing, in the desktop's settings
+    QByteArray serverName;                        // by which the sound server opens it
     bool operator==(const AudioDeviceInfo&) const = default;
 };
 

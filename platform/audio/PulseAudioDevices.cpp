@@ -12,6 +12,12 @@
 
 namespace vela {
 
+QByteArray pulseDeviceName(QByteArray uid) {
+    for (char& letter : uid)
+        if (!isalnum(uint8_t(letter)) && letter != '.' && letter != '-') letter = '_';
+    return uid;
+}
+
 struct PulseAudioDevices::Runners {
     struct Runner {
         AudioDeviceId id;
@@ -148,20 +154,23 @@ private:
     }
 
     template <typename Info> void add(const Info& info, int AudioDeviceInfo::*channels) {
-        AudioDeviceInfo device;
         // Our own virtual devices have UIDs with letters that the server takes out of names.
-        const char* uid = pa_proplist_gets(info.proplist, "velaCast.uid");
-        device.uid = QString::fromUtf8(uid && pulseDeviceName(uid) == info.name ? uid : info.name);
+        const char* const ownUid = pa_proplist_gets(info.proplist, "velaCast.uid");
+        const QString uid = QString::fromUtf8(ownUid && pulseDeviceName(ownUid) == info.name ? ownUid : info.name);
+        // One that plays and records is told of twice.
+        const auto known = std::ranges::find(told_.devices, uid, &AudioDeviceInfo::uid);
+        AudioDeviceInfo& device = known == told_.devices.end() ? told_.devices.emplace_back() : *known;
+        device.uid = uid;
+        device.serverName = info.name;
         device.name = QString::fromUtf8(info.description);
         device.place = QString::fromUtf8(pa_proplist_gets(info.proplist, "sysfs.path"));
         device.sampleRate = info.sample_spec.rate;
         device.*channels = info.sample_spec.channels;
-        device.isSilenced = info.mute || pa_cvolume_is_muted(&info.volume);
+        device.isSilenced |= info.mute || pa_cvolume_is_muted(&info.volume);
         for (int i = 0; i < info.channel_map.channels; ++i) {
             if (info.channel_map.map[i] == PA_CHANNEL_POSITION_FRONT_LEFT) device.preferredStereoPair[0] = i + 1;
             if (info.channel_map.map[i] == PA_CHANNEL_POSITION_FRONT_RIGHT) device.preferredStereoPair[1] = i + 1;
         }
-        told_.devices.push_back(std::move(device));
     }
 
     void finishAsking() {

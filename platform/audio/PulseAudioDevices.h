@@ -4,6 +4,9 @@
 
 namespace vela {
 
+// The name that our own virtual device with that UID has at the server: letters that are not for names become "_".
+QByteArray pulseDeviceName(QByteArray uid);
+
 // The devices of the sound server: PulseAudio, or PipeWire in its place. While the server is away there are none, and
 // those who run a device go on when both are back.
 class PulseAudioDevices : public AudioDevices {

@@ -10,12 +10,6 @@
 
 namespace vela {
 
-QByteArray pulseDeviceName(QByteArray uid) {
-    for (char& letter : uid)
-        if (!isalnum(uint8_t(letter)) && letter != '.' && letter != '-') letter = '_';
-    return uid;
-}
-
 PulseStream::PulseStream(const QByteArray& server, const AudioDeviceInfo& device, AudioDevices::Direction direction,
                          AudioDeviceProc proc, AudioDeviceReadiness isReady)
     : device_(device),
@@ -71,12 +65,13 @@ void PulseStream::contextChanged() {
 bool PulseStream::askForChannels() {
     const auto answer = [](pa_context*, const auto* info, int end, void* data) {
         auto* self = static_cast<PulseStream*>(data);
-        if (end < 0 || (info && !self->connectStream(info->channel_map))) self->hasEnded_ = true;
+        if (end < 0) self->endWithError();
+        if (info && !self->connectStream(info->channel_map)) self->hasEnded_ = true;
     };
-    const QByteArray name = pulseDeviceName(device_.uid.toUtf8());
+    const char* const name = device_.serverName.constData();
     pa_operation* question = direction_ == AudioDevices::Output
-                                 ? pa_context_get_sink_info_by_name(context_, name.constData(), answer, this)
-                                 : pa_context_get_source_info_by_name(context_, name.constData(), answer, this);
+                                 ? pa_context_get_sink_info_by_name(context_, name, answer, this)
+                                 : pa_context_get_source_info_by_name(context_, name, answer, this);
     if (question) pa_operation_unref(question);
     return question != nullptr;
 }
@@ -98,9 +93,9 @@ bool PulseStream::connectStream(const pa_channel_map& map) {
 
     const pa_buffer_attr attributes = bufferAttributes();
     const auto flags = pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE | PA_STREAM_NO_REMIX_CHANNELS);
-    const QByteArray name = pulseDeviceName(device_.uid.toUtf8());
-    return (plays ? pa_stream_connect_playback(stream_, name.constData(), &attributes, flags, nullptr, nullptr)
-                  : pa_stream_connect_record(stream_, name.constData(), &attributes, flags)) == 0;
+    const char* const name = device_.serverName.constData();
+    return (plays ? pa_stream_connect_playback(stream_, name, &attributes, flags, nullptr, nullptr)
+                  : pa_stream_connect_record(stream_, name, &attributes, flags)) == 0;
 }
 
 pa_buffer_attr PulseStream::bufferAttributes() const {
@@ -135,7 +130,10 @@ void PulseStream::keepBuffers(uint32_t count) {
 }
 
 void PulseStream::streamChanged() {
-    if (PA_STREAM_IS_GOOD(pa_stream_get_state(stream_))) return;
+    if (!PA_STREAM_IS_GOOD(pa_stream_get_state(stream_))) endWithError();
+}
+
+void PulseStream::endWithError() {
     velaLog(LogAudio, 2,
             QStringLiteral("Sound device %1 has gone: %2")
                 .arg(device_.name, QString::fromUtf8(pa_strerror(pa_context_errno(context_)))));

@@ -11,9 +11,6 @@ struct pa_time_event;
 
 namespace vela {
 
-// The name that the sound server gives a device with that UID: letters that names can't have become "_".
-QByteArray pulseDeviceName(QByteArray uid);
-
 // One device of the sound server being played or recorded, on a thread of its own. Destroying it waits for a call in
 // progress. When the device or the server goes away it ends by itself and is not used again. Our channel n is the
 // device's channel n, whatever the server takes it for: nothing is mixed.
@@ -30,6 +27,7 @@ public:
 private:
     void contextChanged();
     void streamChanged();
+    void endWithError();
     bool askForChannels();
     bool connectStream(const pa_channel_map& map);
     void play(size_t bytes);

@@ -139,3 +139,33 @@ TEST(SoundServerChannels, AreNeitherMixedNorSwapped) {
         }
     }
 }
+
+// Headsets have names with colons. What users call a virtual cable is one device that plays and records.
+TEST(SoundServerNames, AreTakenAsTheServerTellsThem) {
+    SoundServer server(SoundServer::PipeWire);
+    PulseAudioDevices devices(server.address());
+    const struct {
+        QString uid, inputUid, kind;
+    } cases[] = {{"bluez_input.AA:BB:01", "bluez_input.AA:BB:01.monitor", "Sink"}, {"my cable", "my cable", "Duplex"}};
+    for (const auto& [uid, inputUid, kind] : cases) {
+        SCOPED_TRACE(qPrintable(uid));
+        server.run({"sh", "-c",
+                    "until pactl load-module module-null-sink 'sink_name=\"" + uid + "\"' media.class=Audio/" + kind +
+                        " format=float32le rate=48000 channels=2; do sleep 0.1; done"});
+        const auto channels = [&] {
+            const auto output = devices.deviceForUid(uid), input = devices.deviceForUid(inputUid);
+            return output && input ? output->outputChannels * input->inputChannels : 0;
+        };
+        ASSERT_TRUE(spinUntil([&] { return channels() == 4; }, Patience));
+        std::atomic<bool> isHeard{false};
+        const auto playing =
+            devices.run(devices.deviceForUid(uid)->id, AudioDevices::Output, [](auto&, uint32_t frames, auto& list) {
+                for (auto& buffer : list) std::fill_n(buffer.samples(), frames, 0.5f);
+            });
+        const auto recording =
+            devices.run(devices.deviceForUid(inputUid)->id, AudioDevices::Input, [&](auto&, uint32_t, auto& list) {
+                if (list[1].samples()[0] == 0.5f) isHeard = true;
+            });
+        EXPECT_TRUE(spinUntil([&] { return isHeard.load(); }, Patience));
+    }
+}
