@@ -78,10 +78,7 @@ bool PulseStream::askForChannels() {
 
 bool PulseStream::connectStream(const pa_channel_map& map) {
     if (map.channels != channels_) return false; // it has become another device
-    const bool plays = direction_ == AudioDevices::Output;
-    const pa_sample_spec format{PA_SAMPLE_FLOAT32NE, uint32_t(device_.sampleRate), uint8_t(channels_)};
-    stream_ = pa_stream_new(context_, "velaCast", &format, &map);
-    if (!stream_) return false;
+    if (!makeStream(map)) return false;
     pa_stream_set_state_callback(
         stream_, [](pa_stream*, void* self) { static_cast<PulseStream*>(self)->streamChanged(); }, this);
     pa_stream_set_write_callback(
@@ -92,10 +89,28 @@ bool PulseStream::connectStream(const pa_channel_map& map) {
         stream_, [](pa_stream*, void* self) { static_cast<PulseStream*>(self)->addLatency(); }, this);
 
     const pa_buffer_attr attributes = bufferAttributes();
-    const auto flags = pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE | PA_STREAM_NO_REMIX_CHANNELS);
+    constexpr auto flags = pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE |
+                                             PA_STREAM_NO_REMIX_CHANNELS | PA_STREAM_START_UNMUTED);
     const char* const name = device_.serverName.constData();
-    return (plays ? pa_stream_connect_playback(stream_, name, &attributes, flags, nullptr, nullptr)
-                  : pa_stream_connect_record(stream_, name, &attributes, flags)) == 0;
+    if (direction_ == AudioDevices::Input) return pa_stream_connect_record(stream_, name, &attributes, flags) == 0;
+    // Relative to the device's own volume, which else would go up with it.
+    constexpr auto playing = pa_stream_flags_t(flags | PA_STREAM_RELATIVE_VOLUME);
+    pa_cvolume full;
+    pa_cvolume_reset(&full, map.channels);
+    return pa_stream_connect_playback(stream_, name, &attributes, playing, &full, nullptr) == 0;
+}
+
+// What the user turns down in the desktop's mixer stays with this stream: the server would give it to the next ones of
+// the same name, on whatever device, where all faders are up and nothing is heard.
+bool PulseStream::makeStream(const pa_channel_map& map) {
+    const pa_sample_spec format{PA_SAMPLE_FLOAT32NE, uint32_t(device_.sampleRate), uint8_t(channels_)};
+    const QString kept = QStringLiteral("velaCast:%1:%2").arg(direction_).arg(device_.uid);
+    pa_proplist* const properties = pa_proplist_new();
+    pa_proplist_sets(properties, "module-stream-restore.id", kept.toUtf8().constData()); // PulseAudio's
+    pa_proplist_sets(properties, "state.restore-props", "false");                        // PipeWire's
+    stream_ = pa_stream_new_with_proplist(context_, device_.name.toUtf8().constData(), &format, &map, properties);
+    pa_proplist_free(properties);
+    return stream_ != nullptr;
 }
 
 pa_buffer_attr PulseStream::bufferAttributes() const {

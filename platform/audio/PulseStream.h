@@ -29,6 +29,7 @@ private:
     void streamChanged();
     void endWithError();
     bool askForChannels();
+    bool makeStream(const pa_channel_map& map);
     bool connectStream(const pa_channel_map& map);
     void play(size_t bytes);
     bool mayWait(size_t missing) const;

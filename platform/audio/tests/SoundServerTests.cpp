@@ -6,6 +6,7 @@
 #include "platform/testing/Testing.h"
 
 #include <QFile>
+#include <QProcess>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
@@ -167,5 +168,44 @@ TEST(SoundServerNames, AreTakenAsTheServerTellsThem) {
                 if (list[1].samples()[0] == 0.5f) isHeard = true;
             });
         EXPECT_TRUE(spinUntil([&] { return isHeard.load(); }, Patience));
+    }
+}
+
+// The desktop remembers what somebody turned down there, and gives it to the next stream that it takes for the same.
+TEST_F(SoundServerDevices, AreNotTurnedDownForOneAnother) {
+    const auto ask = [](const QString& question) {
+        QProcess process;
+        process.start("sh", {"-c", question});
+        process.waitForFinished();
+        return QString::fromUtf8(process.readAllStandardOutput());
+    };
+    ask("pactl load-module module-stream-restore; pactl load-module module-null-sink sink_name=hall");
+    ASSERT_TRUE(spinUntil([&] { return devices->devices().size() == 4; }, Patience));
+    const struct {
+        AudioDevices::Direction direction;
+        QString stream, first, second;
+    } cases[] = {{AudioDevices::Output, "sink-input", "nowhere", "hall"},
+                 {AudioDevices::Input, "source-output", "nowhere.monitor", "hall.monitor"}};
+    for (const auto& [direction, stream, first, second] : cases) {
+        SCOPED_TRACE(qPrintable(stream));
+        const auto run = [&](const QString& uid) {
+            return devices->run(devices->deviceForUid(uid)->id, direction, [](auto&&...) {});
+        };
+        QString number;
+        const auto isOpen = [&] {
+            number = ask("pactl list short " + stream + "s").section('\t', 0, 0);
+            return !number.isEmpty();
+        };
+        auto running = run(first);
+        ASSERT_TRUE(spinUntil(isOpen, Patience));
+        ask("pactl set-" + stream + "-volume " + number + " 20%; pactl set-" + stream + "-mute " + number + " 1");
+        running->reset();
+        ASSERT_TRUE(spinUntil([&] { return !isOpen(); }, Patience));
+        running = run(second);
+        ASSERT_TRUE(spinUntil(isOpen, Patience));
+        const QString told = ask("LC_ALL=C pactl list " + stream + "s");
+        EXPECT_TRUE(told.contains("Mute: no") && told.contains(" 100% ")) << qPrintable(told);
+        running->reset();
+        ASSERT_TRUE(spinUntil([&] { return !isOpen(); }, Patience));
     }
 }
