@@ -30,8 +30,10 @@ PulseStream::PulseStream(const QByteArray& server, const AudioDeviceInfo& device
     pa_context_set_state_callback(
         context_, [](pa_context*, void* self) { static_cast<PulseStream*>(self)->contextChanged(); }, this);
     const char* address = server.isEmpty() ? nullptr : server.constData();
-    hasEnded_ = pa_context_connect(context_, address, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0 ||
-                pa_threaded_mainloop_start(loop_) < 0;
+    // It may have ended on its own thread, too.
+    if (pa_context_connect(context_, address, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0 ||
+        pa_threaded_mainloop_start(loop_) < 0)
+        hasEnded_ = true;
 }
 
 PulseStream::~PulseStream() {
