@@ -23,6 +23,7 @@ public:
     // ring behind skips to the newest.
     std::span<const float> peek();
     void consume(size_t samples) { position_ += samples / Channels; }
+    uint64_t waitingFrames() const { return writeCounter() - position_; }
     // Drops everything that is there.
     void skip();
 

@@ -8,8 +8,10 @@
 #include <QCryptographicHash>
 #include <QFile>
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <fcntl.h>
+#include <poll.h>
 #include <unistd.h>
 
 namespace vela {
@@ -17,7 +19,8 @@ namespace vela {
 namespace {
 
 constexpr double LowestRate = 4000, HighestRate = 384000;
-constexpr int PipeBytes = 16384; // some 40 ms
+constexpr int PipeBytes = 16384;       // some 40 ms
+constexpr uint64_t LatestSound = 4800; // frames, behind a full pipe
 
 // Texts come from other programs, and must not add words to what the sound server is told.
 QByteArray quoted(const QByteArray& text) {
@@ -61,17 +64,40 @@ ShownDevice::~ShownDevice() {
     modules_[1].reset(); // uses the other
 }
 
-void ShownDevice::pass(AudioRingReader& ring) {
-    if (!pipe_) {
-        auto pipe = std::make_unique<FileDescriptor>(open(pipePath_.constData(), O_WRONLY | O_NONBLOCK | O_CLOEXEC));
-        if (*pipe < 0) return ring.skip(); // nobody has made it, or reads it
-        fcntl(*pipe, F_SETPIPE_SZ, PipeBytes);
-        pipe_ = std::move(pipe);
+void ShownDevice::openPipe() {
+    auto pipe = std::make_unique<FileDescriptor>(open(pipePath_.constData(), O_WRONLY | O_NONBLOCK | O_CLOEXEC));
+    if (*pipe < 0) return; // nobody has made it, or reads it
+    fcntl(*pipe, F_SETPIPE_SZ, PipeBytes);
+    pipe_ = std::move(pipe);
+    waitForListener();
+}
+
+// The server reads only while somebody records. Whoever comes is not to hear what was played before he came, and then
+// all that follows as late. So the pipe is filled with silence, and once some of it is taken, the newest sound follows.
+void ShownDevice::waitForListener() {
+    std::array<char, PipeBytes> bytes;
+    const FileDescriptor end(open(pipePath_.constData(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    while (read(end, bytes.data(), bytes.size()) > 0) {
     }
+    bytes.fill(0);
+    if (write(*pipe_, bytes.data(), bytes.size()) < 0) pipe_ = nullptr;
+    isHeard_ = false;
+}
+
+void ShownDevice::pass(AudioRingReader& ring) {
+    if (!pipe_) openPipe();
+    if (pipe_ && !isHeard_) {
+        pollfd room{*pipe_, POLLOUT, 0};
+        isHeard_ = poll(&room, 1, 0) > 0; // or the server has gone, as the next writing tells
+    }
+    if (!pipe_ || !isHeard_) return ring.skip();
     for (auto samples = ring.peek(); !samples.empty(); samples = ring.peek()) {
         // All of it or nothing: it is no more than the system writes at once.
         if (write(*pipe_, samples.data(), samples.size_bytes()) < 0) {
-            if (errno != EAGAIN) pipe_ = nullptr;
+            if (errno != EAGAIN)
+                pipe_ = nullptr;
+            else if (ring.waitingFrames() > LatestSound)
+                waitForListener();
             return;
         }
         ring.consume(samples.size());

@@ -19,8 +19,12 @@ public:
     void pass(AudioRingReader& ring);
 
 private:
+    void openPipe();
+    void waitForListener();
+
     QByteArray pipePath_; // through which the sound server gets an output device's sound
     std::unique_ptr<FileDescriptor> pipe_;
+    bool isHeard_ = false; // since it was last waited for
     Token modules_[2];
 };
 

@@ -94,8 +94,14 @@ protected:
 
 class DriverWithSoundServer : public Driver {
 protected:
+    explicit DriverWithSoundServer(SoundServer::Kind kind = SoundServer::PulseAudio) : server(kind) {}
+
     SoundServer server;
     const std::shared_ptr<PulseAudioDevices> devices = std::make_shared<PulseAudioDevices>(server.address());
+};
+class DriverWithPipeWire : public DriverWithSoundServer {
+protected:
+    DriverWithPipeWire() : DriverWithSoundServer(SoundServer::PipeWire) {}
 };
 
 } // namespace vela::testing

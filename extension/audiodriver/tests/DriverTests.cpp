@@ -4,6 +4,7 @@
 #include "libs/virtualaudio/HYAudioSharedMemoryRingBuffer.h"
 #include "libs/virtualaudio/HYAudioVirtualDriverComLink.h"
 
+#include <QThread>
 #include <numeric>
 
 using namespace vela;
@@ -11,14 +12,17 @@ using namespace vela::testing;
 
 namespace {
 
-// Stores numbered frames at the pace of the clock.
+// Stores frames at the pace of the clock, numbered unless `sampleAt` tells otherwise.
 class Player {
 public:
-    explicit Player(HYAudioSharedMemoryRingBuffer& ring) : ring_(ring), thread_([this] { play(); }) {}
+    explicit Player(HYAudioSharedMemoryRingBuffer& ring, float (*sampleAt)(double, uint32_t) = numbered)
+        : ring_(ring), sampleAt_(sampleAt), thread_([this] { play(); }) {}
     ~Player() {
         quits_ = true;
         thread_.join();
     }
+
+    std::atomic<uint32_t> time{0}; // frames stored so far
 
 private:
     void play() {
@@ -26,15 +30,16 @@ private:
         std::vector<float> samples(frames * 2);
         AudioBuffer buffer{2, frames * 8, samples.data()};
         auto due = std::chrono::steady_clock::now();
-        for (uint64_t time = 0; !quits_; time += frames) {
+        for (; !quits_; time += frames) {
             for (uint32_t f = 0; f < frames; ++f)
-                for (uint32_t i = 0; i < 2; ++i) samples[2 * f + i] = numbered(double(time + f), i);
+                for (uint32_t i = 0; i < 2; ++i) samples[2 * f + i] = sampleAt_(double(time + f), i);
             ring_.store({1, &buffer}, frames, ring_.writeCounter());
             std::this_thread::sleep_until(due += std::chrono::microseconds(frames * 1'000'000 / 48000));
         }
     }
 
     HYAudioSharedMemoryRingBuffer& ring_;
+    float (*const sampleAt_)(double, uint32_t);
     std::atomic<bool> quits_{false};
     std::thread thread_;
 };
@@ -222,4 +227,34 @@ TEST_F(DriverWithSoundServer, RecordsFromACaptureDeviceWhatOthersPlay) {
     const auto recording = devices->run(devices->deviceForUid("velaCast:9")->id, AudioDevices::Input,
                                         [&](auto&, uint32_t frames, auto& list) { heard.addNumbered(frames, list); });
     EXPECT_TRUE(heard.goesOnFor(24'000));
+}
+
+// Somebody joins a meeting while the show has been on for a while. A busy machine may be late now and then.
+void hearWhatIsPlayedNow(PulseAudioDevices& devices) {
+    EXPECT_EQ(change([](Table& table) { table.addClient("Show", "velaCast:15", Client::Output, 48000); }),
+              Transaction::Done);
+    const auto ring = HYAudioSharedMemoryRingBuffer::get("velaCast:15");
+    ASSERT_TRUE(ring && spinUntil([&] { return devices.deviceForUid("velaCast:15").has_value(); }, 60000));
+    constexpr double whole = 1 << 23; // all times up to it are exact
+    const Player player(*ring, [](double time, uint32_t) { return float(time / whole); });
+    const auto comesLater = [&] {
+        QThread::msleep(500);
+        std::atomic<int> age{-1}; // of the first sound, in frames
+        const auto recording = devices.run(devices.deviceForUid("velaCast:15")->id, AudioDevices::Input,
+                                           [&](auto&, uint32_t frames, const AudioBufferList& list) {
+                                               const float sample = list[0].samples()[frames - 1];
+                                               if (sample != 0 && age < 0)
+                                                   age = std::max(0, int(player.time - sample * whole));
+                                           });
+        return spinUntil([&] { return age >= 0; }, 60000) && age < 4800;
+    };
+    EXPECT_TRUE(comesLater() || comesLater() || comesLater() || comesLater());
+    EXPECT_EQ(change([](Table& table) { table.removeClient("velaCast:15"); }), Transaction::Done);
+}
+
+TEST_F(DriverWithSoundServer, LetsWhoComesLaterHearWhatIsPlayedNow) {
+    hearWhatIsPlayedNow(*devices);
+}
+TEST_F(DriverWithPipeWire, LetsWhoComesLaterHearWhatIsPlayedNow) {
+    hearWhatIsPlayedNow(*devices);
 }
