@@ -67,7 +67,7 @@ void favourSound(GstMessage* message) {
     gst_message_parse_stream_status(message, &type, &owner);
     const QByteArray name = owner ? GST_OBJECT_NAME(owner) : "";
     if (name == "picture" || name == "pictures") return;
-    if (type == GST_STREAM_STATUS_TYPE_ENTER) makeThreadRealtime();
+    if (type == GST_STREAM_STATUS_TYPE_ENTER) makeThreadRealtime(RealtimeWork::Calls);
     if (type == GST_STREAM_STATUS_TYPE_LEAVE) endThreadRealtime();
 }
 

@@ -2,6 +2,7 @@
 
 #include "platform/threads/InheritPriority.h"
 #include "platform/threads/Processors.h"
+#include "platform/threads/RealtimeKit.h"
 #include "platform/threads/ThisThread.h"
 #include "platform/threads/ThreadStarter.h"
 
@@ -43,7 +44,7 @@ class Team {
 public:
     Team() {
         inheritPriority(mutex_);
-        const int helpers = processorCount() - 1;
+        const int helpers = std::min(processorCount() - 1, helperPlaces());
         for (int i = 0; i < helpers; ++i) startThread([this] { help(); }).detach();
     }
 

@@ -36,7 +36,7 @@ bool makeThreadRealtime(RealtimeWork work) {
     // Threads that this one starts run normally.
     if (sched_setscheduler(0, SCHED_RR | SCHED_RESET_ON_FORK, &parameters) == 0) return true;
     const int error = errno;
-    askForHighPriority(gettid());
+    askForHighPriority(gettid(), work);
     static std::once_flag once;
     std::call_once(once, [&] {
         logMessage(QStringLiteral("set_realtime() failed with error %1 (%2)")

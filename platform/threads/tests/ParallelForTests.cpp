@@ -1,6 +1,7 @@
 #include "platform/threads/ParallelFor.h"
 
 #include "platform/threads/Processors.h"
+#include "platform/threads/RealtimeKit.h"
 #include "platform/threads/ThisThread.h"
 
 #include <algorithm>
@@ -60,7 +61,7 @@ TEST(ParallelFor, HelpersLeaveOtherWorkForAnUrgentThread) {
         while (!isOver() && std::chrono::steady_clock::now() < end)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
     };
-    const int threads = processorCount();
+    const int threads = std::min(processorCount() - 1, helperPlaces()) + 1;
     std::atomic<int> filterBands = 0, frameBands = 0, filterBandsMeanwhile = 0;
     std::atomic<bool> isFrameDone = false;
     std::jthread filter([&] {
