@@ -43,6 +43,13 @@ public:
                                 [&] { return questions_ != question || !askedAt_; });
     }
 
+    // For how long the open question has had no answer. Asks one if there is none.
+    Seconds silence() {
+        std::lock_guard lock(mutex_);
+        if (!askedAt_) ask();
+        return Clock::now() - *askedAt_;
+    }
+
     // Runs these one after the other, as soon as the volume answers.
     void whenItAnswers(Block look) {
         std::unique_lock lock(mutex_);
@@ -221,6 +228,11 @@ bool isFarFile(const QString& path) {
 bool isSilentFile(const QString& path) {
     FarVolume* const volume = farVolumeOf(path);
     return volume && !volume->answers(briefPatience);
+}
+
+Seconds silenceOfFile(const QString& path) {
+    FarVolume* const volume = farVolumeOf(path);
+    return volume ? volume->silence() : Seconds(0);
 }
 
 bool endsInTime(const Queue& queue, Seconds patience) {

@@ -21,6 +21,8 @@ bool isFarFile(const QString& path);
 QByteArray farMountPath(const QString& path);
 // Whether its volume does not answer now. The file itself is not looked at.
 bool isSilentFile(const QString& path);
+// For how long its volume has not answered the question that is open; a slow one answers each. Waits for nothing.
+Seconds silenceOfFile(const QString& path);
 // Whether all that the queue has been given until now ends within that time, for queues that write files.
 bool endsInTime(const Queue& queue, Seconds patience);
 // The names in the folder under which such volumes are mounted.

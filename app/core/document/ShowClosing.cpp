@@ -96,7 +96,7 @@ void ShowClosing::lookAtSave() {
     }
     if (document->questions().isAsking()) return Alert::withdraw(std::exchange(progress_, {}));
     if (const double saved = document->savingProgress(); saved != HYDocument::NotSaving) showProgress(saved);
-    silence_ = saver.isDiskSilent() ? silence_ + BetweenLooks : Seconds(0);
+    silence_ = std::min(silence_ + BetweenLooks, saver.diskSilence());
     if (silence_ < Seconds(ShowSaver::LongestSilence)) return;
     silence_ = Seconds(0);
     askAboutSilentDisk();

@@ -64,11 +64,11 @@ void ShowSaver::append(Save save) {
     if (saves_.size() == 1) begin(saves_.front());
 }
 
-// Whoever saves elsewhere must not wait for a disk that hangs. One that is only busy answers now and then.
+// Whoever saves elsewhere must not wait for a disk that hangs.
 void ShowSaver::passSilentDisk() {
-    const auto isElsewhere = [](const SaveRef& save) { return !isSilentFile(save->package.path()); };
-    const bool isHeldUp = saves_.size() > 1 && isDiskSilent() && std::ranges::any_of(saves_, isElsewhere);
-    silence_ = isHeldUp ? silence_ + BetweenReports : Seconds(0);
+    const auto answers = [](const SaveRef& save) { return silenceOfFile(save->package.path()) < playingPatience; };
+    const bool isHeldUp = saves_.size() > 1 && std::ranges::any_of(saves_, answers);
+    silence_ = isHeldUp ? std::min(silence_ + BetweenReports, diskSilence()) : Seconds(0);
     if (silence_ < Seconds(LongestSilence)) return;
     silence_ = Seconds(0);
     end(saves_.front(), Error::describing(PosixErrorDomain, ETIMEDOUT, "Its disk doesn't answer."));
@@ -340,21 +340,22 @@ void ShowSaver::stopProgress() {
 }
 
 bool ShowSaver::finishWriting() {
-    int silence = 0;
+    Seconds silence(0);
     while (!saves_.empty() && !endsInTime(queueFor(*saves_.front()), Seconds(1))) {
-        silence = isDiskSilent() ? silence + 1 : 0;
-        if (silence == LongestSilence) return false;
+        silence = std::min(silence + Seconds(1), diskSilence());
+        if (silence >= Seconds(LongestSilence)) return false;
     }
     return true;
 }
 
-bool ShowSaver::isDiskSilent() const {
-    if (!saves_.empty()) return isSilentFile(saves_.front()->package.path());
-    return std::ranges::any_of(awaiting_, [](const SaveRef& save) {
-        return std::ranges::any_of(save->onTheirWay, [&](const PackageMedium& medium) {
-            return isUnderWay(medium) && (isSilentFile(save->package.path()) || isSilentFile(medium.original));
-        });
-    });
+Seconds ShowSaver::diskSilence() const {
+    if (!saves_.empty()) return silenceOfFile(saves_.front()->package.path());
+    Seconds longest(0);
+    for (const SaveRef& save : awaiting_)
+        for (const PackageMedium& medium : std::as_const(save->onTheirWay))
+            if (isUnderWay(medium))
+                longest = std::max({longest, silenceOfFile(save->package.path()), silenceOfFile(medium.original)});
+    return longest;
 }
 
 } // namespace vela

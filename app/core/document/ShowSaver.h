@@ -26,8 +26,8 @@ public:
     bool isSaving() const { return !saves_.empty() || !awaiting_.empty(); }
     // Waits for what is being written, for a show that closes. False when its disk has stopped to answer.
     bool finishWriting();
-    // Whether a disk that it waits for does not answer now; after so many seconds of that, nobody has to wait.
-    bool isDiskSilent() const;
+    // For how long a disk that it waits for has not answered; after so many seconds of that, nobody has to wait.
+    Seconds diskSilence() const;
     static constexpr int LongestSilence = 10;
     // Nobody waits any longer for a disk that hangs: all saves fail with ECANCELED. What is being written may still
     // come to its end.

@@ -10,18 +10,20 @@
 #include "platform/testing/SilentVolume.h"
 #include "platform/ui/tests/Answers.h"
 
+#include <QDeadlineTimer>
 #include <QProcess>
 #include <cerrno>
 #include <csignal>
 #include <dlfcn.h>
 #include <sys/resource.h>
+#include <sys/statfs.h>
 #include <thread>
 
 using namespace vela;
 using namespace vela::testing;
 
 static bool knowsLinks = true, takesAllNames = true, keepsTimes = true;
-static std::atomic<bool> isFlushing = false, mayFlush = true, canFlush = true;
+static std::atomic<bool> isFlushing = false, mayFlush = true, canFlush = true, isSlow = false;
 
 // Stands before the system's, so that any volume can be one without hard links, as USB sticks are.
 extern "C" int linkat(int fromFolder, const char* from, int toFolder, const char* to, int flags) noexcept {
@@ -55,6 +57,13 @@ extern "C" int fsync(int file) {
         if (!canFlush.exchange(true)) return errno = EIO, -1;
     }
     return flush(file);
+}
+
+// As some shares need their time for each answer.
+extern "C" int statfs(const char* path, struct statfs* status) noexcept {
+    static const auto ask = reinterpret_cast<decltype(&statfs)>(dlsym(RTLD_NEXT, "statfs"));
+    if (isSlow) std::this_thread::sleep_for(std::chrono::milliseconds(150));
+    return ask(path, status);
 }
 
 namespace {
@@ -531,7 +540,8 @@ TEST_F(Saving, AFilmIsCopiedIntoEachShowWhateverTheOthersDiskDoes) {
     EXPECT_TRUE(spinUntil([&] { return !saved.isEmpty(); }, 30000));
     EXPECT_EQ(saved, QStringList("News.hyshow"));
     EXPECT_EQ(filmIn(path), "the film");
-    EXPECT_TRUE(spinUntil([&] { return show->saver().isDiskSilent(); })) << "who closes the show is told";
+    EXPECT_TRUE(spinUntil([&] { return show->saver().diskSilence() > briefPatience; }))
+        << "who closes the show is told";
     share.goOn();
     EXPECT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 30000));
     EXPECT_EQ(saved, QStringList({"News.hyshow", "Monday.hyshow"}));
@@ -541,7 +551,7 @@ TEST_F(Saving, AFilmIsCopiedIntoEachShowWhateverTheOthersDiskDoes) {
     saved.clear();
     share.stop();
     save(QUrl::fromLocalFile(share.path("Later.hyshow")), HYDocument::SaveAs);
-    EXPECT_TRUE(spinUntil([&] { return show->saver().isDiskSilent(); }, 30000));
+    EXPECT_TRUE(spinUntil([&] { return show->saver().diskSilence() > briefPatience; }, 30000));
     save(url, HYDocument::Save);
     share.goOn();
     EXPECT_TRUE(spinUntil([&] { return saved.size() == 2; }, 30000));
@@ -908,7 +918,7 @@ TEST_F(Saving, AShareThatStopsToAnswerHoldsNobodyUp) {
     show->showController->showMetadata->title = "Changed again";
     share.stop();
     show->saveDocument();
-    ASSERT_TRUE(spinUntil([&] { return show->saver().isDiskSilent(); }, 30000));
+    ASSERT_TRUE(spinUntil([&] { return show->saver().diskSilence() > briefPatience; }, 30000));
     EXPECT_TRUE(storeShow(show, url, HYDocument::SaveTo)) << "on another disk";
     endTurn();
     EXPECT_EQ(asked.mid(2), QStringList({"The document \"News\" could not be saved.",
@@ -923,6 +933,26 @@ TEST_F(Saving, AShareThatStopsToAnswerHoldsNobodyUp) {
     ASSERT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 120000));
     endTurn();
     EXPECT_EQ(asked, QStringList()) << "the media are there until the save has ended";
+}
+
+TEST_F(Saving, AShareThatIsOnlySlowIsWaitedFor) {
+    const SilentVolume share;
+    if (!share.isMounted()) GTEST_SKIP() << "no such volumes here";
+    const auto show = newsShow();
+    ASSERT_TRUE(storeShow(show, QUrl::fromLocalFile(folder.filePath("Before.hyshow")), HYDocument::SaveAs));
+    isFlushing = mayFlush = false;
+    chosenPath = share.path("News.hyshow");
+    show->saveDocument(HYDocument::SaveAs);
+    EXPECT_TRUE(spinUntil([] { return isFlushing.load(); }, 30000));
+    isSlow = true;
+    show->saveDocument();
+    const QDeadlineTimer end((ShowSaver::LongestSilence + 1) * 1000);
+    EXPECT_TRUE(spinUntil([&] { return end.hasExpired() || !asked.isEmpty(); }, 30000));
+    isSlow = false;
+    mayFlush = true;
+    EXPECT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 30000));
+    EXPECT_EQ(show->fileURL().toLocalFile(), chosenPath);
+    EXPECT_EQ(asked, QStringList());
 }
 
 // A file lies where the folder with their key would be made.
