@@ -305,7 +305,7 @@ QVariantMap HYPlaylistSource::dictionaryRepresentation() const {
     dictionary.insert({{"loopActive", loopActive()},
                        {"loopActiveStorage", nonStopActive() ? loopActive() : loopActiveStorage_},
                        {"nonStopActive", nonStopActive()},
-                       {"restartOnLiveActive", restartOnLiveActive()},
+                       {"restartOnLiveActive", nonStopActive() ? restartOnLiveActive() : restartOnLiveActiveStorage_},
                        {"randomActive", randomActive()},
                        {"crossfadeActive", crossfadeActive()},
                        {"crossfadeTime", crossfadeTime()},

@@ -177,7 +177,7 @@ TEST_F(Playlist, IsEditedUndoneStoredAndRemoteControlled) {
     EXPECT_EQ(restored->dictionaryRepresentation(), source->dictionaryRepresentation());
     EXPECT_TRUE(restored->hasAudio() && restored->hasVideo());
     restored->nonStopActive = true;
-    EXPECT_TRUE(restored->loopActive());
+    EXPECT_TRUE(restored->loopActive() && restored->restartOnLiveActive());
 
     restored->updateWithAPIData({{"playlistItems", QVariantList{QVariantMap{{"index", 2}, {"filepath", tone(1)}}, 5,
                                                                 QVariantMap{{"index", 1}, {"filepath", film(32)}}}}});
