@@ -34,7 +34,6 @@ static Result<void> triggerSignal(HYProtocolRenderer& renderer, const QString& k
     if (!renderer.ports().signalInputKeys.contains(key))
         return apiError(404, "Signal '" + key + "' is not a signal input of this " + owner + '.');
     renderer.scheduleSignalForInputKey(key);
-    renderer.needsRendering = true;
     return {};
 }
 

@@ -6,6 +6,9 @@
 #include "app/core/layers/templates/HYLayerTemplate.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/outputs/HYOutputDestinationTemplate.h"
+#include "app/core/rendering/compositions/HYFilter.h"
+#include "app/core/rendering/templates/HYFilterTemplateRepository.h"
+#include "app/core/sources/base/SourceFilters.h"
 #include "app/core/sources/repository/DocumentSources.h"
 #include "app/core/sources/templates/HYSourceTemplate.h"
 #include "app/core/sources/templates/HYSourceTemplatesRepository.h"
@@ -331,6 +334,44 @@ TEST_F(Kept, WhatWasSetOutlastsWhatTheMenusDo) {
     }
 
     compareWithList();
+}
+
+// Whatever the kind: its producer may stand still, and what a filter is to hide is seen until it is drawn.
+TEST_F(Kept, TheLastPictureOfEachKindOfSourceFollowsItsFilters) {
+    auto& filters = HYFilterTemplateRepository::sharedFilterTemplateRepository();
+    ASSERT_TRUE(spinUntil([&] { return filters.templatesLoaded(); }, 60000));
+    const auto crop = filters.templateForCompositionIdentifier("com.nemba.velacast.filter.crop");
+    QImage picture(64, 36, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    double time = 1000;
+    int kinds = 0;
+    for (const Thing& thing : things) {
+        const auto source = std::dynamic_pointer_cast<HYSource>(find(thing.identifier));
+        if (!source || !source->isVideoSource()) continue;
+        SCOPED_TRACE(thing.className.toStdString());
+        source->activateForRenderingTarget(HYRenderingTargetProgram);
+        source->setVideoFrameAndApplyFilter(std::make_shared<NMNSImageFrame>(picture));
+        const auto shows = [&](double part) { // some bring pictures of their own
+            return spinUntil(
+                [&] {
+                    source->cycleWithLayerTime(time += 0.04, 0.04);
+                    const auto shown = source->videoFrame(), whole = source->unfilteredVideoFrame();
+                    return shown && whole && shown->videoSize().width() == int(whole->videoSize().width() * part);
+                },
+                20000);
+        };
+        EXPECT_TRUE(shows(1));
+        const auto filter = source->filterChain().addNewFilterFromTemplate(crop);
+        filter->setValue(50, "left");
+        EXPECT_TRUE(shows(0.5));
+        filter->setValue(75, "left");
+        EXPECT_TRUE(shows(0.25));
+        source->filterChain().removeFilterAtIndex(0);
+        EXPECT_TRUE(shows(1));
+        source->deactivateForRenderingTarget(HYRenderingTargetProgram);
+        ++kinds;
+    }
+    EXPECT_GT(kinds, 12);
 }
 
 } // namespace

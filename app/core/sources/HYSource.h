@@ -167,6 +167,9 @@ public:
     virtual bool shouldUseFrameScheduler() const { return true; }
     // For a restart: forgets the frames that wait, also those on their way through the filters.
     virtual void resetScheduledFrameBuffer();
+    // A producer may stand still, but what its filters show must not: they get the last frame again when they would
+    // make another picture of it. Overrides call this.
+    void cycleWithLayerTime(double time, double frameDuration) override;
     VideoFrameRef getVideoFrameForTime(double time) override;
     // The latest ones: as it came, and after the filters.
     VideoFrameRef unfilteredVideoFrame() const override { return unfilteredVideoFrame_; }
@@ -182,7 +185,7 @@ public:
     // of it.
     SourceFilters& filterChain() const { return *filterChain_; }
     ListProperty<Ref<HYFilter>> filters{this, "filters"};
-    Property<bool> hasNonOpaqueFilter{this, "hasNonOpaqueFilter"}, hasDynamicFilter{this, "hasDynamicFilter"};
+    Property<bool> hasNonOpaqueFilter{this, "hasNonOpaqueFilter"};
     Computed<bool> canAddFilter{this, "canAddFilter", {"hasVideo", "filters"}, [this] { return hasRoomForFilter(); }};
     // Whether it was the hot key of a filter's input.
     bool handleKeyEquivalent(const QKeyEvent& event);
@@ -199,6 +202,8 @@ protected:
     virtual void didDeactivate();
     // For a kind whose frames now come from elsewhere: what was measured says nothing of them.
     void resetPerformanceMetering();
+    // For a source that stands still: whether its picture has passed the filters as they are now. Sees to it if not.
+    bool bringFilteredPicture();
     // A kind whose `composition` has become another one says so.
     void compositionDidChange();
     // All four icons, from the artwork of that type with the source's number.
@@ -208,6 +213,8 @@ private:
     friend class SourceFilters;
     friend class SourceSuppliers;
     void changeActivations(HYRenderingTarget target, int change);
+    void passOn(const VideoFrameRef& frame, uint64_t ticket);
+    void filterAgainIfDue(double standing, double frameDuration);
     void frameIsReady(const VideoFrameRef& frame, uint64_t ticket);
     bool hasRoomForFilter() const;
     void restoreSourceNumber(const QVariant& stored);
@@ -222,6 +229,7 @@ private:
     std::atomic<int64_t> disableUndoCounter_ = 0;
     std::atomic<double> rollStart_ = NAN;
     std::atomic<bool> isCleanedUp_ = false;
+    std::atomic<uint64_t> awaited_ = 0; // the ticket of a standing picture that is on its way
 
     std::recursive_mutex activationMutex_; // held while the kind starts and stops; the way of frames never takes it
     std::array<int, HYRenderingTargetEmbedded + 1> activations_{}; // by target

@@ -36,19 +36,45 @@ void HYSource::setVideoFrameAndApplyFilter(const VideoFrameRef& incoming) {
     unfilteredVideoFrame_ = frame;
     statistics_->frameDidArrive(frame ? frame->presentationTimestamp() : MediaTime(), hostTime());
     for (const auto& delegate : delegates_.all()) delegate->videoSourceDidReceiveFrame(*this, frame);
-    if (!active() && shouldUseFrameScheduler()) return;
+    passOn(frame, ticket);
+}
 
+void HYSource::passOn(const VideoFrameRef& frame, uint64_t ticket) {
+    if (!active() && shouldUseFrameScheduler()) return;
+    if (!shouldUseFrameScheduler()) awaited_ = ticket;
     const auto whenReady = [weak = weakOf(this), ticket](const VideoFrameRef& ready) {
         if (const auto self = weak.lock()) self->frameIsReady(ready, ticket);
     };
-    if (frame && filterChain_->apply(frame, whenReady)) return;
+    if (filterChain_->apply(frame, whenReady)) return;
     if (const PixelBufferRef pixels = producedPixels(frame))
         bufferUploader_->uploadImageBuffer(pixels, [whenReady, frame](const PixelBufferRef&) { whenReady(frame); });
     else
         frameIsReady(frame, ticket);
 }
 
+void HYSource::cycleWithLayerTime(double time, double frameDuration) {
+    constexpr double standing = 0.1; // s; until then the next frame is soon there
+    if (filterChain_->clock.advance(time)) filterAgainIfDue(standing, frameDuration);
+}
+
+void HYSource::filterAgainIfDue(double standing, double frameDuration) {
+    if (!filterChain_->isDue(standing, frameDuration)) return;
+    VideoFrameRef frame;
+    do { // a new one that comes meanwhile may have had to make room for this
+        const uint64_t ticket = schedule_->drawTicket();
+        frame = unfilteredVideoFrame();
+        awaited_ = ticket;
+        passOn(frame, ticket);
+    } while (frame != unfilteredVideoFrame());
+}
+
+bool HYSource::bringFilteredPicture() {
+    filterAgainIfDue(0, 0);
+    return schedule_->hasPassed(awaited_);
+}
+
 void HYSource::scheduleVideoFrame(const VideoFrameRef& frame) {
+    filterChain_->forgetFrame();
     frameIsReady(frame, schedule_->drawTicket());
 }
 

@@ -76,6 +76,7 @@ void HYTestVideoAudioSource::didDeactivate() {
 }
 
 void HYTestVideoAudioSource::cycleWithLayerTime(double time, double frameDuration) {
+    AudibleSource::cycleWithLayerTime(time, frameDuration);
     std::unique_lock lock(mutex_);
     if (time <= lastLayerTime_ || !active()) return;
     lastLayerTime_ = time;

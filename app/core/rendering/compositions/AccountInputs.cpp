@@ -17,7 +17,6 @@ const QString uuidKey = QStringLiteral("accountUUID"), typeKey = QStringLiteral(
 struct Offer {
     std::mutex mutex; // nobody is called with it held
     QList<OfferedAccount> accounts;
-    QList<Weak<HYProtocolRenderer>> renderers;
 };
 
 Offer& state() {
@@ -66,10 +65,7 @@ void restoreAccountWithFirstAvailable(HYProtocolRenderer& renderer, const QStrin
 void offer(const QList<OfferedAccount>& accounts) {
     std::unique_lock lock(state().mutex);
     const auto before = std::exchange(state().accounts, accounts); // freed outside the lock
-    const auto renderers = state().renderers;
     lock.unlock();
-    for (const auto& weak : renderers)
-        if (const auto renderer = weak.lock()) renderer->needsRendering = true;
     NotificationCenter::shared().post(didChangeNotification);
 }
 
@@ -80,17 +76,19 @@ QList<OfferedAccount> offeredFor(const HYProtocolRenderer& renderer, const QStri
     return fitting;
 }
 
-void follow(const Ref<HYProtocolRenderer>& renderer) {
-    std::lock_guard lock(state().mutex);
-    state().renderers.removeIf([](const auto& weak) { return weak.expired(); });
-    state().renderers.append(renderer);
+static bool hasOtherData(const HYProtocolRenderer& renderer, const QString& inputKey, const OfferedAccount& named) {
+    const QString dataKey = inputKey + HYProtocolSuffixData;
+    return renderer.inputKeys().contains(dataKey) && renderer.valueForInputKey(dataKey).toMap() != named.data;
+}
+
+bool hasNewData(const HYProtocolRenderer& renderer, const QString& inputKey) {
+    return hasOtherData(renderer, inputKey, withUUID(renderer.valueForInputKey(inputKey)));
 }
 
 Ref<ServiceAccount> updateAccountData(HYProtocolRenderer& renderer, const QString& inputKey) {
     const OfferedAccount named = withUUID(renderer.valueForInputKey(inputKey));
-    const QString dataKey = inputKey + HYProtocolSuffixData;
-    if (renderer.inputKeys().contains(dataKey) && renderer.valueForInputKey(dataKey).toMap() != named.data)
-        renderer.setValue(named.account ? QVariant(named.data) : QVariant(), dataKey);
+    if (hasOtherData(renderer, inputKey, named))
+        renderer.feedValue(named.account ? QVariant(named.data) : QVariant(), inputKey + HYProtocolSuffixData);
     return named.account;
 }
 

@@ -27,8 +27,8 @@ void offer(const QList<OfferedAccount>& accounts);
 QList<OfferedAccount> offeredFor(const HYProtocolRenderer& renderer, const QString& inputKey);
 inline const QString didChangeNotification = QStringLiteral("HYOfferedAccountsDidChangeNotification");
 
-// The renderer needs rendering after each change of the accounts, as long as it lives.
-void follow(const Ref<HYProtocolRenderer>& renderer);
+// Whether the account that the input names has other data than the composition was given.
+bool hasNewData(const HYProtocolRenderer& renderer, const QString& inputKey);
 // Before a render: fills or empties the input's data, and answers the account that it names.
 Ref<ServiceAccount> updateAccountData(HYProtocolRenderer& renderer, const QString& inputKey);
 

@@ -38,9 +38,8 @@ bool HYFilter::draw(QSize size, double time) {
 
 PixelBufferRef HYFilter::filteredPicture(const Image& picture, QSize size, double time) {
     const uint64_t start = hostTime();
-    needsRendering = false; // first, so that a change during the render is not lost
     const bool takesPicture = inputKeys().contains(CompositionInputImageKey);
-    if (takesPicture) setValue(QVariant::fromValue(picture), CompositionInputImageKey);
+    if (takesPicture) feedValue(QVariant::fromValue(picture), CompositionInputImageKey);
     setValueForSignalInputKeysForType(true, *this);
 
     // A composition tells its size only by rendering. So far nothing has been painted: a second try is cheap.
@@ -49,7 +48,7 @@ PixelBufferRef HYFilter::filteredPicture(const Image& picture, QSize size, doubl
     if (const QSize wanted = requestedSize().value_or(size); wanted != expected) isDrawn = draw(wanted, time);
     PixelBufferRef result = isDrawn ? target_->finishPicture() : nullptr;
 
-    if (takesPicture) setValue({}, CompositionInputImageKey);
+    if (takesPicture) feedValue({}, CompositionInputImageKey);
     updateTimeRequiredToRender(hostTime() - start);
     return result;
 }

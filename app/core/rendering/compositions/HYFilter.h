@@ -8,8 +8,7 @@ namespace vela {
 
 class HYSharedTextureHelper;
 
-// A composition that changes the frames of one source. It may have sources of its own, such as a mask. Who changes one
-// of its inputs sets `needsRendering`, so that a still picture is filtered again.
+// A composition that changes the frames of one source. It may have sources of its own, such as a mask.
 class HYFilter : public HYProtocolRenderer {
 public:
     explicit HYFilter(const CompositionRef& composition);

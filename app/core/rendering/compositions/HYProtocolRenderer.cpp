@@ -38,7 +38,6 @@ void HYProtocolRenderer::setup() {
     const QVariantMap system = systemValues();
     for (auto value = system.begin(); value != system.end(); ++value) setIfThere(*value, value.key());
     if (compositionTemplate()) provideDefaultSources();
-    if (!ports_.accountInputKeys.isEmpty()) AccountInputs::follow(refOf(this));
 }
 
 QVariantMap HYProtocolRenderer::systemValues() const {
@@ -94,8 +93,8 @@ bool HYProtocolRenderer::setSource(const Ref<RenderedSource>& source, const QStr
     sources_.bind(source, inputKey);
     // A new source's picture replaces the old one with the next frame. Emptied here, the input could reach a frame that
     // has been fed already, and the picture would blink.
-    if (!source || !renderedOnce()) setIfThere({}, inputKey);
-    needsRendering = true;
+    if ((!source || !renderedOnce()) && inputKeys().contains(inputKey)) feedValue({}, inputKey);
+    inputDidChange();
     didChangeValueForKey(sourcesKey);
 
     QVariantMap userInfo{{HYProtocolRendererInputKey, inputKey}};
@@ -180,8 +179,7 @@ void HYProtocolRenderer::bindFile(const Ref<HYFileReference>& file, const QStrin
 }
 
 void HYProtocolRenderer::fileDidMove(const QString& path, const QString& inputKey) {
-    HYRenderer::setValue(path, inputKey);
-    needsRendering = true;
+    setValue(path, inputKey);
 }
 
 void HYProtocolRenderer::setAccount(const Ref<ServiceAccount>& account, const QString& inputKey) {
@@ -193,11 +191,14 @@ void HYProtocolRenderer::setAccount(const Ref<ServiceAccount>& account, const QS
 
 void HYProtocolRenderer::scheduleSignalForInputKey(const QString& key) {
     if (!inputKeys().contains(key)) return;
-    std::lock_guard lock(signalsMutex_);
-    for (Signals* waiting : {&signalsForProgram_, &signalsForPreview_}) {
-        waiting->keys.insert(key);
-        waiting->areByHand |= !ChangesFromElsewhere::areHere();
+    {
+        std::lock_guard lock(signalsMutex_);
+        for (Signals* waiting : {&signalsForProgram_, &signalsForPreview_}) {
+            waiting->keys.insert(key);
+            waiting->areByHand |= !ChangesFromElsewhere::areHere();
+        }
     }
+    inputDidChange();
 }
 
 void HYProtocolRenderer::resetScheduledSignals() {
@@ -209,11 +210,21 @@ void HYProtocolRenderer::setValueForSignalInputKeysForType(bool isProgram, HYPro
     std::unique_lock lock(signalsMutex_);
     const Signals due = std::exchange(isProgram ? signalsForProgram_ : signalsForPreview_, {});
     lock.unlock();
-    for (const QString& key : ports_.signalInputKeys) renderer.setValue(due.keys.contains(key), key);
+    for (const QString& key : ports_.signalInputKeys) renderer.feedValue(due.keys.contains(key), key);
     renderer.cause_ = due.areByHand ? Cause::Hand : due.keys.isEmpty() ? Cause::None : Cause::SignalFromElsewhere;
 }
 
 // ---- Rendering
+
+// A source may draw with itself: then it is being asked already.
+bool HYProtocolRenderer::isDue(double time, double frameDuration) {
+    if (!isStaticContent_ || hasChanged_ || wereRefusedPicturesAllowed()) return true;
+    if (stateLock().isHeldByCurrentThread()) return false;
+    const std::unique_lock state(stateLock(), std::try_to_lock);
+    const auto hasNewData = [this](const QString& key) { return AccountInputs::hasNewData(*this, key); };
+    return state && (std::ranges::any_of(ports_.accountInputKeys, hasNewData) ||
+                     feeder_.hasNews(sources_.sources(), time, frameDuration));
+}
 
 bool HYProtocolRenderer::renderAtTime(Canvas& canvas, double time, const RenderArguments& arguments) {
     return renderAtTime(canvas, time, 0, arguments);
@@ -223,12 +234,13 @@ bool HYProtocolRenderer::renderAtTime(Canvas& canvas, double time, double frameD
                                       const RenderArguments& arguments) {
     std::lock_guard instance(rendererInstanceLock());
     RendererStateGuard state(*this);
+    hasChanged_ = false; // first, so that a change during the render counts
     for (const QString& key : ports_.accountInputKeys)
         accounts_.bind(AccountInputs::updateAccountData(*this, key), key);
     if (!renderedOnce()) prepareNewInstance();
     refreshVideoInputsWithTime(time, frameDuration);
     if (!HYRenderer::renderAtTime(canvas, time, arguments)) return false; // signals wait for the next render
-    for (const QString& key : ports_.signalInputKeys) setValue(false, key);
+    for (const QString& key : ports_.signalInputKeys) feedValue(false, key);
     if (arguments.event && arguments.event->type != RendererEvent::MouseMoved) followHand();
     if (cause_ == Cause::None && patchProxy()->hasRenderedEdit()) cause_ = Cause::Edit;
     writeInputsOf(*this);
@@ -252,7 +264,7 @@ void HYProtocolRenderer::prepareNewInstance() {
     for (const QString& key : ports_.sourceInputKeys + ports_.unsyncedInputKeys + ports_.fileReferenceInputKeys)
         forgetRestoredValue(key);
     for (const QString& key : ports_.fileReferenceInputKeys)
-        if (const auto file = fileReferenceForInputKey(key)) setValue(file->fileURL().toLocalFile(), key);
+        if (const auto file = fileReferenceForInputKey(key)) feedValue(file->fileURL().toLocalFile(), key);
 }
 
 void HYProtocolRenderer::controlSources() {
@@ -274,6 +286,14 @@ void HYProtocolRenderer::controlSources() {
 }
 
 // ---- Values
+
+bool HYProtocolRenderer::setValue(const QVariant& value, const QString& inputKey) {
+    if (!inputKeys().contains(inputKey)) return HYRenderer::setValue(value, inputKey); // which says so
+    const QVariant before = valueForInputKey(inputKey);
+    const bool isKept = HYRenderer::setValue(value, inputKey);
+    if (valueForInputKey(inputKey) != before) inputDidChange();
+    return isKept;
+}
 
 void HYProtocolRenderer::syncValuesFromRenderer(const HYProtocolRenderer& other) {
     if (&other == this) return;
@@ -321,7 +341,6 @@ void HYProtocolRenderer::applyInputValues(const QVariantMap& values, int showIde
             setIfThere(value, key);
         }
     }
-    needsRendering = true;
 }
 
 QVariantMap HYProtocolRenderer::propertyListFromInputValues() const {

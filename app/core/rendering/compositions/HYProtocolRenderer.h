@@ -28,12 +28,17 @@ public:
     HYSourceOfCreation creator() const override { return creator_; }
     void setCreator(HYSourceOfCreation creator) override { creator_ = creator; }
 
-    // Something changed that a renderer of static content has to draw. Whoever draws it takes the flag back.
-    std::atomic<bool> needsRendering = true;
+    // Whether an input was set since the last render began.
+    bool hasChanged() const { return hasChanged_; }
+    // Whether a render at that time could bring another picture than the last one: also when a source or an account has
+    // something new, and always if the composition moves by itself. Tells the sources the time, as a render does, and
+    // waits for none: while it draws, the answer is no.
+    bool isDue(double time, double frameDuration);
 
     // The input CompositionInputImageKey gets its source's picture as it is before the filters.
     std::atomic<bool> renderUnfilteredVideo = false;
 
+    bool setValue(const QVariant& value, const QString& inputKey) override;
     // Sources, by input. False for an empty key; binding what is bound already changes nothing. While the sources are
     // active the new one takes over the old one's work. Observers of "sources" and "allSources" hear of it.
     virtual bool setSource(const Ref<RenderedSource>& source, const QString& inputKey);
@@ -100,6 +105,8 @@ public:
     QStringList keyPathsAffecting(const QString& key) const override;
 
 protected:
+    // An input has another value, source, file or account, or a signal. On the thread that made the change.
+    virtual void inputDidChange() { hasChanged_ = true; }
     // After a render: gives the renderer's inputs what the composition writes into them. That is a step of undo only if
     // a hand has asked for it, and what the composition makes of an edit belongs to that.
     void writeInputsOf(HYProtocolRenderer& renderer) const;
@@ -118,6 +125,7 @@ private:
     const PortClasses ports_;
     QString compositionIdentifier_;
     bool isStaticContent_ = false;
+    std::atomic<bool> hasChanged_ = true;
     std::atomic<HYSourceOfCreation> creator_ = HYSourceOfCreation::Restored;
     SourceBindings sources_;
     SourceFeeder feeder_{*this, ports_.sourceInputKeys}; // under the state lock

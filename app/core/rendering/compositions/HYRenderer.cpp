@@ -117,11 +117,13 @@ bool HYRenderer::renderAtTime(Canvas& canvas, double time, const RenderArguments
         velaLog(LogRendering, 2, QStringLiteral("Failed to load composition for renderer %1").arg(description()));
         return false;
     }
-    const std::function<bool()> mayLoadPictures = [this] {
-        return !compositionTemplate_ || !compositionTemplate_->isFromDocument ||
-               !pictureReachOf(*compositionTemplate_).isHeldBack();
+    werePicturesRefused_ = false;
+    const std::function<bool()> mayLoad = [this] {
+        const bool may = mayLoadPictures();
+        if (!may) werePicturesRefused_ = true;
+        return may;
     };
-    const PictureLoading pictures(mayLoadPictures);
+    const PictureLoading pictures(mayLoad);
     bool isRendered;
     {
         RendererStateGuard state(*this);
@@ -135,6 +137,15 @@ bool HYRenderer::renderAtTime(Canvas& canvas, double time, const RenderArguments
     }
     renderDuration_ = hostTime() - start;
     return isRendered;
+}
+
+bool HYRenderer::mayLoadPictures() const {
+    return !compositionTemplate_ || !compositionTemplate_->isFromDocument ||
+           !pictureReachOf(*compositionTemplate_).isHeldBack();
+}
+
+bool HYRenderer::wereRefusedPicturesAllowed() const {
+    return werePicturesRefused_ && mayLoadPictures();
 }
 
 void HYRenderer::makeInstance() {

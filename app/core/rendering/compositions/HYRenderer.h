@@ -59,6 +59,8 @@ public:
     QVariant valueForInputKey(const QString& key) const;
     // Whether the value was kept for a later instance; otherwise the live one has it, or there is no such input.
     virtual bool setValue(const QVariant& value, const QString& inputKey);
+    // What the system tells the composition is no edit, so overrides of `setValue` don't hear of it.
+    void feedValue(const QVariant& value, const QString& inputKey) { HYRenderer::setValue(value, inputKey); }
     // As of the last render; invalid without an instance.
     QVariant valueForOutputKey(const QString& key) const;
     QVariant valueForOutputKey(const QString& key, PortType type) const;
@@ -86,8 +88,11 @@ protected:
     virtual QVariantMap systemValues() const { return {}; }
     // The next instance does not get what was restored for the input.
     void forgetRestoredValue(const QString& inputKey);
+    // Whether the last render was refused pictures from outside that the user has allowed since.
+    bool wereRefusedPicturesAllowed() const;
 
 private:
+    bool mayLoadPictures() const;
     void makeInstance();
     Ref<HYQCPatchProxy> liveProxy() const;
     QVariant storedValue(const QString& key) const;
@@ -105,6 +110,7 @@ private:
     bool needToPostDidChange_ = false;
 
     std::atomic<bool> renderedOnce_ = false; // there is an instance
+    std::atomic<bool> werePicturesRefused_ = false;
     std::atomic<std::thread::id> renderThread_{};
     std::atomic<uint64_t> renderDuration_ = 0;
     const std::shared_ptr<DrawingCost> drawingCost_ = std::make_shared<DrawingCost>();

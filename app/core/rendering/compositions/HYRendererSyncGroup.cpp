@@ -21,7 +21,6 @@ void copyInput(const HYProtocolRenderer& from, HYProtocolRenderer& to, const QSt
             to.setFileReference(from.fileReferenceForInputKey(key), key);
         to.setValue(value, key);
     }
-    to.needsRendering = true;
 }
 
 } // namespace
@@ -52,10 +51,7 @@ Token HYRendererSyncGroup::watch(HYProtocolRenderer& renderer, const QString& ke
     if (renderer.ports().signalInputKeys.contains(key))
         return renderer.observe(this, "patchProxyUI." + key, New, [this, &renderer, key](const Change& change) {
             if (!change.newValue.toBool()) return; // the end of a pulse is no second one
-            propagate(renderer, [&](HYProtocolRenderer& to) {
-                to.scheduleSignalForInputKey(key);
-                to.needsRendering = true;
-            });
+            propagate(renderer, [&](HYProtocolRenderer& to) { to.scheduleSignalForInputKey(key); });
         });
     const auto last = std::make_shared<QVariant>(renderer.valueForInputKey(key)); // a new instance announces them all
     return renderer.observe(this, "patchProxyUI." + key, New, [this, &renderer, key, last](const Change&) {

@@ -27,37 +27,62 @@ SourceFeeder::SourceFeeder(HYRenderer& renderer, const QStringList& sourceInputK
     }
 }
 
+static VideoFrameRef frameOf(RenderedSource& source, double time, double frameDuration, bool unfiltered) {
+    source.startRolling(time);
+    source.cycleWithLayerTime(time, frameDuration);
+    if (!source.isVideoSource()) return nullptr;
+    return unfiltered ? source.unfilteredVideoFrame() : source.getVideoFrameForTime(time);
+}
+
+static Image pictureOf(const VideoFrameRef& frame) {
+    return frame ? frame->videoFrame() : Image();
+}
+
 void SourceFeeder::feed(const SourceBindings::Sources& sources, double time, double frameDuration, bool unfiltered) {
     for (Input& input : inputs_) {
         const auto source = sources.value(input.key);
         if (!source) {
             if (std::exchange(input.picture, std::nullopt)) {
-                renderer_.HYRenderer::setValue({}, input.key);
+                renderer_.feedValue({}, input.key);
                 tellFacts(input, nullptr);
             }
             continue;
         }
-        source->startRolling(time);
-        source->cycleWithLayerTime(time, frameDuration);
-        feedPicture(input, *source, time, unfiltered && input.key == CompositionInputImageKey);
+        const bool isUnfiltered = unfiltered && input.key == CompositionInputImageKey;
+        feedPicture(input, frameOf(*source, time, frameDuration, isUnfiltered));
         tellFacts(input, source.get());
     }
 }
 
-void SourceFeeder::feedPicture(Input& input, RenderedSource& source, double time, bool unfiltered) {
-    VideoFrameRef frame;
-    if (source.isVideoSource()) frame = unfiltered ? source.unfilteredVideoFrame() : source.getVideoFrameForTime(time);
-    const Image picture = frame ? frame->videoFrame() : Image();
+bool SourceFeeder::hasNews(const SourceBindings::Sources& sources, double time, double frameDuration) const {
+    return std::ranges::any_of(inputs_, [&](const Input& input) {
+        const auto source = sources.value(input.key);
+        if (!source) return false;
+        if (lacks(input, frameOf(*source, time, frameDuration, false))) return true;
+        const HYAudioMeterValues meter = meterFor(input, source.get());
+        return std::ranges::any_of(input.facts, [&](const auto& told) {
+            return renderer_.valueForInputKey(told.second) != fact(told.first, source.get(), meter);
+        });
+    });
+}
+
+bool SourceFeeder::lacks(const Input& input, const Frame& frame) const {
+    const Image picture = pictureOf(frame);
     // The input may have been emptied meanwhile by others.
     const bool isThere = input.picture == picture && (!picture || renderer_.valueForInputKey(input.key).isValid());
-    if (isThere && !(frame && frame->isAnimated())) return;
+    return !isThere || (frame && frame->isAnimated());
+}
+
+void SourceFeeder::feedPicture(Input& input, const Frame& frame) {
+    if (!lacks(input, frame)) return;
+    const Image picture = pictureOf(frame);
     input.picture = picture;
-    renderer_.HYRenderer::setValue(picture ? QVariant::fromValue(picture) : QVariant(), input.key);
+    renderer_.feedValue(picture ? QVariant::fromValue(picture) : QVariant(), input.key);
 }
 
 void SourceFeeder::clear() {
     for (Input& input : inputs_) {
-        renderer_.HYRenderer::setValue({}, input.key);
+        renderer_.feedValue({}, input.key);
         tellFacts(input, nullptr);
     }
     forget();
@@ -67,12 +92,15 @@ void SourceFeeder::forget() {
     for (Input& input : inputs_) input.picture.reset();
 }
 
-void SourceFeeder::tellFacts(const Input& input, const RenderedSource* source) {
+HYAudioMeterValues SourceFeeder::meterFor(const Input& input, const RenderedSource* source) {
     const bool asksForLevels = !input.facts.empty() && input.facts.back().first >= Volume; // they come last
-    const HYAudioMeterValues meter = source && asksForLevels
-                                         ? source->meterValues().value_or(HYAudioMeterValues{.volume = 0, .pan = 0})
-                                         : HYAudioMeterValues();
-    for (const auto& [which, port] : input.facts) renderer_.HYRenderer::setValue(fact(which, source, meter), port);
+    if (!source || !asksForLevels) return {};
+    return source->meterValues().value_or(HYAudioMeterValues{.volume = 0, .pan = 0});
+}
+
+void SourceFeeder::tellFacts(const Input& input, const RenderedSource* source) {
+    const HYAudioMeterValues meter = meterFor(input, source);
+    for (const auto& [which, port] : input.facts) renderer_.feedValue(fact(which, source, meter), port);
 }
 
 QVariant SourceFeeder::fact(Fact fact, const RenderedSource* source, const HYAudioMeterValues& meter) {

@@ -185,7 +185,8 @@ TEST(HYProtocolRenderer, CopiesAndStoresWhatTheUserSet) {
 TEST(HYProtocolRenderer, FilesAndAccountsGoWithTheirValues) {
     const QString file = "clip_TypeFilePath", account = "user_TypeAccount";
     const auto composition = compositionOf(
-        {{file, "string", "clip"}, {account, "string", "user"}, {"user_TypeAccountData", "structure", "data"}});
+        {{file, "string", "clip"}, {account, "string", "user"}, {"user_TypeAccountData", "structure", "data"}},
+        {{"hy_StaticContent", true}});
     auto variant = make<HYProtocolRenderer>(composition), layer = make<HYProtocolRenderer>(composition);
     variant->setFileReference(
         make<HYFileReference>(nullptr, QUrl("file:///shows/my%20clip.mov"), HYFileReferenceModeAbsolutePath), file);
@@ -204,9 +205,9 @@ TEST(HYProtocolRenderer, FilesAndAccountsGoWithTheirValues) {
     EXPECT_EQ(layer->valueForOutputKey("clip"), values[file]);
     EXPECT_EQ(layer->valueForOutputKey("user"), values[account]);
     EXPECT_EQ(layer->valueForOutputKey("data"), ann.data);
-    layer->needsRendering = false;
+    EXPECT_FALSE(layer->isDue(1, 0));
     AccountInputs::offer({});
-    EXPECT_TRUE(layer->needsRendering);
+    EXPECT_TRUE(layer->isDue(1, 0));
     render(*layer);
     EXPECT_TRUE(layer->valueForOutputKey("data").toMap().isEmpty());
     layer->disposeRenderer();

@@ -16,20 +16,20 @@ struct FilterThread::State {
 };
 
 // Null when a filter could not draw: better no new picture than one that shows what a filter was to hide.
-static VideoFrameRef renderFiltersOnFrame(const NMVideoFrame& frame, const FilterThread::Filters& filters) {
-    const MediaTime stamp = frame.presentationTimestamp();
+static VideoFrameRef renderFiltersOnFrame(const NMVideoFrame& frame, double time,
+                                          const FilterThread::Filters& filters) {
     Image picture = frame.videoFrame();
     QSize size = frame.videoSize();
     PixelBufferRef pixels;
     for (const auto& filter : filters) {
         filter->setPictureBefore(pixels);
-        pixels = filter->filteredPicture(picture, size, stamp.isNumeric() ? stamp.seconds() : 0);
+        pixels = filter->filteredPicture(picture, size, time);
         if (!pixels) return nullptr;
         picture = pixels;
         size = pixels->size();
     }
     auto result = std::make_shared<NMCoreVideoFrame>(pixels);
-    result->setPresentationTimestamp(stamp);
+    result->setPresentationTimestamp(frame.presentationTimestamp());
     result->setDuration(frame.duration());
     return result;
 }
@@ -43,12 +43,12 @@ FilterThread::~FilterThread() {
     stop();
 }
 
-bool FilterThread::offer(const VideoFrameRef& frame, const Filters& filters, Done done) {
-    return slots_.offer([state = state_, frame, filters, done = std::move(done)] {
+bool FilterThread::offer(const VideoFrameRef& frame, double time, const Filters& filters, Done done) {
+    return slots_.offer([state = state_, frame, time, filters, done = std::move(done)] {
         if (state->isStopping) return;
         const double start = hostSeconds();
         state->keepOnly(filters);
-        if (const auto result = renderFiltersOnFrame(*frame, filters)) done(result, hostSeconds() - start);
+        if (const auto result = renderFiltersOnFrame(*frame, time, filters)) done(result, hostSeconds() - start);
     });
 }
 

@@ -20,8 +20,8 @@ public:
     explicit FilterThread(const QString& sourceName);
     ~FilterThread();
 
-    // Never waits. False when a frame that was waiting is dropped for this one.
-    bool offer(const VideoFrameRef& frame, const Filters& filters, Done done);
+    // Never waits. False when a frame that was waiting is dropped for this one. The time is that of the compositions.
+    bool offer(const VideoFrameRef& frame, double time, const Filters& filters, Done done);
     // Lets go of all other filters, soon.
     void keepOnly(const Filters& filters);
     // Waits for the frame that is being filtered and drops the others. All filters are free afterwards.

@@ -57,6 +57,11 @@ bool FrameSchedule::add(const VideoFrameRef& frame, uint64_t ticket, bool queues
     return true;
 }
 
+bool FrameSchedule::hasPassed(uint64_t ticket) const {
+    std::lock_guard lock(mutex_);
+    return ticket <= passedTicket_;
+}
+
 void FrameSchedule::reset() {
     Entries before;
     std::lock_guard lock(mutex_);

@@ -21,6 +21,8 @@ public:
     uint64_t drawTicket() { return ++lastTicket_; }
     // Makes the frame the latest and, with `queues`, lets it join the queue. False when it comes too late.
     bool add(const VideoFrameRef& frame, uint64_t ticket, bool queues, double now = hostSeconds());
+    // Whether that frame, or a newer one, has come or was refused.
+    bool hasPassed(uint64_t ticket) const;
     // Empties the queue and refuses all tickets so far. The latest frame stays.
     void reset();
 

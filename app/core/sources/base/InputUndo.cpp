@@ -23,7 +23,6 @@ void InputState::giveTo(HYProtocolRenderer& renderer, const QString& key) const 
     if (ports.fileReferenceInputKeys.contains(key)) renderer.setFileReference(file, key);
     if (ports.accountInputKeys.contains(key)) renderer.setAccount(account, key);
     renderer.setValue(value, key);
-    renderer.needsRendering = true;
 }
 
 bool InputState::operator==(const InputState& other) const {

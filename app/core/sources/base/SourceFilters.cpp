@@ -1,5 +1,6 @@
 #include "app/core/sources/base/SourceFilters.h"
 
+#include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/rendering/compositions/HYFilter.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/rendering/templates/HYCompositionTemplate.h"
@@ -51,6 +52,7 @@ void SourceFilters::use(const Filters& filters) {
     {
         std::lock_guard lock(mutex_);
         before = std::exchange(chain_, filters);
+        ++chainNumber_;
         thread_ = needsThread ? thread : nullptr;
     }
     if (needsThread)
@@ -60,7 +62,6 @@ void SourceFilters::use(const Filters& filters) {
 
     source_.suppliers_->renderersDidChange();
     source_.hasNonOpaqueFilter = !std::ranges::all_of(filters, &HYFilter::isOutputOpaque);
-    source_.hasDynamicFilter = !std::ranges::all_of(filters, &HYFilter::isStaticContent);
     resetPerformanceMetering();
 }
 
@@ -132,11 +133,17 @@ void SourceFilters::cleanup() {
 bool SourceFilters::apply(const Frame& frame, std::function<void(const Frame&)> done) {
     Filters filters;
     std::shared_ptr<FilterThread> thread;
+    double time;
     {
         std::lock_guard lock(mutex_);
+        if (frame_.lock() != frame) arrival_ = hostSeconds();
+        frame_ = frame;
+        usedNumber_ = chainNumber_;
         filters = chain_;
         thread = thread_;
+        time = timeNow();
     }
+    if (!frame) return false;
     if (!thread) return !filters.isEmpty();
     const auto finish = [weak = weakOf(&source_), done = std::move(done)](const Frame& result, double seconds) {
         const auto source = weak.lock();
@@ -144,8 +151,30 @@ bool SourceFilters::apply(const Frame& frame, std::function<void(const Frame&)> 
         source->statistics_->filtersDidRender(seconds);
         done(result);
     };
-    if (!thread->offer(frame, filters, finish)) source_.statistics_->filtersDidDropFrame();
+    if (!thread->offer(frame, time, filters, finish)) source_.statistics_->filtersDidDropFrame();
     return true;
+}
+
+// It goes by the stamps of the frames, and on while one of them stands.
+double SourceFilters::timeNow() const {
+    const Frame frame = frame_.lock();
+    const MediaTime stamp = frame ? frame->presentationTimestamp() : MediaTime();
+    return stamp.isNumeric() ? stamp.seconds() + hostSeconds() - arrival_ : hostSeconds();
+}
+
+bool SourceFilters::isDue(double standing, double frameDuration) const {
+    std::unique_lock lock(mutex_);
+    if (frame_.expired() || hostSeconds() - arrival_ < standing) return false;
+    if (usedNumber_ != chainNumber_) return true;
+    const double time = timeNow();
+    const Filters filters = chain_;
+    lock.unlock();
+    return std::ranges::any_of(filters, [&](const auto& filter) { return filter->isDue(time, frameDuration); });
+}
+
+void SourceFilters::forgetFrame() {
+    std::lock_guard lock(mutex_);
+    frame_.reset();
 }
 
 // ---- Hot keys
@@ -172,7 +201,6 @@ bool SourceFilters::triggerInputs(const NMHotkey& pressed) {
                 filter->scheduleSignalForInputKey(key);
             else
                 filter->setValue(!filter->valueForInputKey(key).toBool(), key);
-            filter->needsRendering = true;
             isHandled = true;
             velaLog(LogTriggers, 3,
                     QStringLiteral("handleKeyEquivalent <0x%1> - %2 sent to video filter %3 to toggle \"%4\"")

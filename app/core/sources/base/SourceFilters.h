@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/base/keys/NMHotkey.h"
+#include "app/core/sources/base/LayerClock.h"
 #include "platform/object/Object.h"
 
 #include <QHash>
@@ -49,15 +50,21 @@ public:
     void resetPerformanceMetering();
     void cleanup();
 
-    // Hands the frame to the thread, which calls `done` unless the frame is dropped. False without filters. From any
-    // thread; never waits.
+    // Hands the frame to the thread, which calls `done` unless the frame is dropped. False without filters, or for no
+    // frame. From any thread; never waits.
     using Frame = std::shared_ptr<NMVideoFrame>;
     bool apply(const Frame& frame, std::function<void(const Frame&)> done);
+    // Whether they would make another picture of the last frame, if that has been standing for so many seconds.
+    bool isDue(double standing, double frameDuration) const;
+    LayerClock clock; // of those who show the source: one of them asks for each frame
+    // What is shown has not come this way.
+    void forgetFrame();
 
 private:
     Ref<HYFilter> makeFilter(const Ref<HYCompositionTemplate>& filterTemplate) const;
     Ref<HYFilter> makeFilter(const QVariantMap& record);
     QVariantMap record(const HYFilter& filter) const;
+    double timeNow() const; // on the filters' clock, with the mutex held
     void insert(const Ref<HYFilter>& filter, int index);
     void use(const Filters& filters);
     void post(const QString& notification) const;
@@ -67,7 +74,10 @@ private:
     mutable std::mutex mutex_; // for the rest; held only briefly
     Filters chain_;            // what frames go through: a change is complete here before anybody hears of it
     std::shared_ptr<FilterThread> thread_;
-    QHash<QString, HotKeys> hotKeys_;                  // by the filter's identifier
+    int chainNumber_ = 0, usedNumber_ = 0; // counts the chains, and names the one that the last frame went through
+    std::weak_ptr<NMVideoFrame> frame_;    // the last one
+    double arrival_ = 0;                   // of that, on the host's clock
+    QHash<QString, HotKeys> hotKeys_;      // by the filter's identifier
     QList<std::pair<int, QVariantMap>> unmadeRecords_; // with their places
 };
 

@@ -53,6 +53,23 @@ static Ref<HYSourceRepository> repositoryOf(const Ref<Show>& show) {
     return show ? show->sourceRepository : nullptr;
 }
 
+// Lists show the picture and name of a source that nobody else may draw.
+class HYCompositionVideoSource::Renderer : public HYProtocolRenderer {
+public:
+    Renderer(const Ref<HYCompositionTemplate>& compositionTemplate, const Ref<HYCompositionVideoSource>& source)
+        : HYProtocolRenderer(compositionTemplate), source_(source) {}
+
+protected:
+    void inputDidChange() override {
+        HYProtocolRenderer::inputDidChange();
+        const bool isByItself = stateLock().isHeldByCurrentThread();
+        if (const auto source = source_.lock(); source && !isByItself) source->contentDidChange();
+    }
+
+private:
+    const Weak<HYCompositionVideoSource> source_;
+};
+
 // ---- Its life
 
 HYCompositionVideoSource::HYCompositionVideoSource(const Ref<Show>& show) : HYFileReferenceSource(show) {}
@@ -83,7 +100,6 @@ void HYCompositionVideoSource::setup() {
     HYFileReferenceSource::setup();
     for (const char* key : {"renderWidth", "renderHeight"})
         observations_.push_back(observe(this, key, [this](const Change&) { requestQuicklookUpdate(); }));
-    observations_.push_back(filters.observe(this, [this](const Change&) { renderNow(); }));
 
     const auto owner = show();
     if (!owner) return;
@@ -99,7 +115,7 @@ void HYCompositionVideoSource::setup() {
 bool HYCompositionVideoSource::configureWithCompositionTemplate(const Ref<HYCompositionTemplate>& compositionTemplate,
                                                                 const QVariantMap& properties) {
     if (!compositionTemplate || !compositionTemplate->composition()) return false;
-    const auto renderer = make<HYProtocolRenderer>(compositionTemplate);
+    const auto renderer = make<Renderer>(compositionTemplate, refOf(this));
     const auto owner = show();
     if (owner) renderer->setCreator(owner->creator());
     compositionIdentifier_ = compositionTemplate->compositionIdentifier();
@@ -311,8 +327,6 @@ void HYCompositionVideoSource::updateWithAPIData(const QVariantMap& attributes) 
     renderer->applyInputValues(*values, owner->uniqueIdentifier(), [&](const QString& identifier) {
         return owner->sourceRepository ? owner->sourceRepository->sourceForIdentifier(identifier) : nullptr;
     });
-    areIconsTaken_ = false;
-    if (isStaticContent() || !active()) requestQuicklookUpdate(); // what moves on air is drawn soon enough
 }
 
 // ---- Being used
@@ -340,19 +354,24 @@ double HYCompositionVideoSource::masterRenderTime() const {
 // ---- Asking for pictures
 
 bool HYCompositionVideoSource::bringFirstPicture() {
-    if (isMissing() || videoFrame()) return true;
-    if (outstandingRenders_ == 0) triggerCompositionRenderingForTime(masterRenderTime());
+    if (isMissing() || (!isStaticContent() && videoFrame())) return true;
+    if (outstandingRenders_ > 0) return false;
+    const double time = masterRenderTime();
+    if (videoFrame() && !hasNewContent(time, 0)) return bringFilteredPicture();
+    triggerCompositionRenderingForTime(time);
     return false;
 }
 
+// Of static content.
+bool HYCompositionVideoSource::hasNewContent(double time, double frameDuration) const {
+    const auto renderer = composition();
+    return isStaticContent() && renderer && renderer->isDue(time - rollTimeOffset(), frameDuration);
+}
+
 void HYCompositionVideoSource::cycleWithLayerTime(double time, double frameDuration) {
-    if (const auto renderer = composition()) {
-        const bool isDue = isStaticContent() ? renderer->needsRendering.load() : advanceLastRenderTime(time);
-        if (isDue)
-            triggerCompositionRenderingForTime(time);
-        else if (isStaticContent() && outstandingRenders_ == 0 && filtersNeedRendering() && advanceLastRenderTime(time))
-            setVideoFrameAndApplyFilter(unfilteredVideoFrame());
-    }
+    if (isStaticContent() ? outstandingRenders_ == 0 && hasNewContent(time, frameDuration)
+                          : advanceLastRenderTime(time))
+        triggerCompositionRenderingForTime(time);
     HYFileReferenceSource::cycleWithLayerTime(time, frameDuration);
 }
 
@@ -360,7 +379,6 @@ bool HYCompositionVideoSource::triggerCompositionRenderingForTime(double time) {
     const auto renderer = composition();
     if (!renderer) return false;
     if (++outstandingRenders_ <= mostOutstandingRenders) {
-        renderer->needsRendering = false; // before the render, so that a change during it counts
         const bool isPosted = thread_->post([weak = weakOf(this), time] {
             const auto self = weak.lock();
             if (!self) return;
@@ -373,11 +391,11 @@ bool HYCompositionVideoSource::triggerCompositionRenderingForTime(double time) {
     return false;
 }
 
-void HYCompositionVideoSource::renderNow() {
-    const auto renderer = composition();
-    if (!renderer) return;
-    renderer->needsRendering = true; // should the request be dropped
-    triggerCompositionRenderingForTime(masterRenderTime());
+void HYCompositionVideoSource::contentDidChange() {
+    if (!active())
+        requestQuicklookUpdate();
+    else if (isStaticContent())
+        areIconsTaken_ = false; // it is drawn soon
 }
 
 void HYCompositionVideoSource::requestQuicklookUpdate() {
@@ -387,11 +405,7 @@ void HYCompositionVideoSource::requestQuicklookUpdate() {
 void HYCompositionVideoSource::updateQuicklookInformation() {
     layerSettingIcon = defaultLayerSettingIcon();
     areIconsTaken_ = false;
-    // On air there is no other time than the present.
-    if (active())
-        renderNow();
-    else
-        triggerCompositionRenderingForTime(0);
+    triggerCompositionRenderingForTime(active() ? masterRenderTime() : 0); // on air there is only the present
 }
 
 // ---- The render thread
@@ -408,7 +422,7 @@ void HYCompositionVideoSource::renderAtTime(double time) {
         if (isStaticContent() || !active()) target_.reset(); // its spare pictures: shows have many such sources
     });
     if (renderer->inputKeys().contains(HYProtocolInputReset))
-        renderer->setValue(shouldTriggerResetInput_.exchange(false), HYProtocolInputReset);
+        renderer->feedValue(shouldTriggerResetInput_.exchange(false), HYProtocolInputReset);
     renderer->setValueForSignalInputKeysForType(true, *renderer);
     if (!renderer->renderAtTime(target_->beginPicture(), time - rollTimeOffset())) return;
     const PixelBufferRef picture = target_->finishPicture();

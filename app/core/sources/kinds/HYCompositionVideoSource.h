@@ -29,7 +29,6 @@ public:
     Property<int> renderWidth{this, "renderWidth", 0}, renderHeight{this, "renderHeight", 0};
     QSize bestRenderSize() const;
 
-    // Who changes one of its inputs sets its `needsRendering`.
     Ref<HYProtocolRenderer> composition() const override { return composition_; }
     QString compositionIdentifier() const override { return compositionIdentifier_; }
     bool isMissing() const { return !composition(); }
@@ -79,12 +78,14 @@ protected:
     void setup() override;
 
 private:
+    class Renderer;
     bool configureWithCompositionTemplate(const Ref<HYCompositionTemplate>& compositionTemplate,
                                           const QVariantMap& properties);
     void autoSelectSourceIfNeeded();
     void restart();
     void requestQuicklookUpdate();
-    void renderNow();
+    void contentDidChange();
+    bool hasNewContent(double time, double frameDuration) const;
     double masterRenderTime() const;
     // On the render thread.
     void renderAtTime(double time);

@@ -3,7 +3,6 @@
 #include "app/base/files/HYFileRepository.h"
 #include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/controls/images/ImageOperations.h"
-#include "app/core/rendering/compositions/HYFilter.h"
 #include "app/core/rendering/templates/SavingDependencies.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/kinds/RemoteFilePath.h"
@@ -12,7 +11,6 @@
 #include "platform/data/FileTypes.h"
 #include "platform/data/Files.h"
 #include "platform/data/Values.h"
-#include "platform/threads/HostClock.h"
 #include "platform/threads/Queue.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/Images.h"
@@ -113,36 +111,15 @@ void HYFileReferenceSource::updateQuicklookInformation() {
 
 // ---- Frames
 
-bool HYFileReferenceSource::filtersNeedRendering() const {
-    return hasDynamicFilter() ||
-           std::ranges::any_of(filters(), [](const auto& filter) { return filter->needsRendering.load(); });
-}
-
 bool HYFileReferenceSource::bringFirstPicture() {
-    return !hasVideo() || videoFrame();
+    return !hasVideo() || (videoFrame() && bringFilteredPicture());
 }
 
 void HYFileReferenceSource::holdFirstPicture(bool holds) {
     if (holds) return void(++holds_);
     // The preview may still be at the frame that the program has drawn before.
-    if (const auto owner = show(); owner && holds_ == 1) {
-        lastRenderTime = std::max<double>(lastRenderTime, owner->masterRenderTime());
-        lastAdvance_ = hostSeconds();
-    }
+    if (const auto owner = show(); owner && holds_ == 1) clock_.skipTo(owner->masterRenderTime());
     --holds_;
-}
-
-bool HYFileReferenceSource::advanceLastRenderTime(double time) {
-    constexpr double otherClock = 1, silence = 0.25; // seconds
-    if (holdsFirstPicture()) return false;
-    const double now = hostSeconds();
-    const bool isLeftAlone = now - lastAdvance_ > silence;
-    for (double last = lastRenderTime; last < time || (isLeftAlone && last - time > otherClock);) {
-        if (!lastRenderTime.compare_exchange_weak(last, time)) continue;
-        lastAdvance_ = now;
-        return true;
-    }
-    return false;
 }
 
 // ---- Saving and undo

@@ -3,6 +3,7 @@
 #include "app/base/files/HYFileReference.h"
 #include "app/core/sources/AudibleSource.h"
 #include "app/core/sources/base/AwaitedSource.h"
+#include "app/core/sources/base/LayerClock.h"
 #include "platform/threads/Queue.h"
 
 namespace vela {
@@ -52,22 +53,16 @@ protected:
     virtual void fileReferenceWillChange() {}
     // Later, on the main thread, unless the source has been cleaned up by then.
     void onMainQueue(std::function<void()> block);
-    // Whether the filters would make another picture of the same frame.
-    bool filtersNeedRendering() const;
-    // True for the first who comes with a layer time later than any before: several renderers cycle one source. Nobody
-    // is the first while the source holds its first picture. Filters and compositions have clocks of their own; when
-    // the one that is ahead falls silent, another takes over.
-    bool advanceLastRenderTime(double time);
+    // True for the first who comes with that layer time; never while the source holds its first picture.
+    bool advanceLastRenderTime(double time) { return !holdsFirstPicture() && clock_.advance(time); }
     static Error restoreError(const QString& reason);
-
-    std::atomic<double> lastRenderTime = 0;
 
 private:
     void lookForFile();
 
     Token fileObservation_, statusObservation_;
     Timer looks_;
-    std::atomic<double> lastAdvance_ = 0; // on the host clock
+    LayerClock clock_;
     std::atomic<int> holds_ = 0;
 };
 

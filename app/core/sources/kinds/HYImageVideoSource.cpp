@@ -123,7 +123,6 @@ void HYImageVideoSource::setup() {
     forgetLoads();
     HYFileReferenceSource::setup();
     nameFallback = QStringLiteral("Image Source");
-    filtersObservation_ = filters.observe(this, [this](const Change&) { handOnCurrentFrame(true); });
     reachObservation_ = Reach::observe(this, [this](const QList<Reach>&) {
         if (isMissing()) loadImageFromFileReference();
     });
@@ -252,7 +251,7 @@ void HYImageVideoSource::setContent(const Content& content) {
         restartAnimation();
     }
     image_ = content.file.picture;
-    handOnCurrentFrame(true);
+    handOnCurrentFrame();
     onMainQueue([this] { updateQuicklookInformation(); });
 }
 
@@ -278,7 +277,7 @@ void HYImageVideoSource::didActivate() {
 
 void HYImageVideoSource::didDeactivate() {
     setIsPlaying(false);
-    handOnCurrentFrame(false); // the next time begins with the first frame
+    handOnCurrentFrame(); // the next time begins with the first frame
     HYFileReferenceSource::didDeactivate();
 }
 
@@ -298,21 +297,20 @@ bool HYImageVideoSource::animationIsRunning() const {
     return bool(animation_);
 }
 
-void HYImageVideoSource::handOnCurrentFrame(bool evenIfSame) {
+void HYImageVideoSource::handOnCurrentFrame() {
     std::lock_guard order(handOnMutex_);
     VideoFrameRef frame;
     {
         std::lock_guard lock(mutex_);
         if (animation_) frame = animation_->frame();
         if (!frame) frame = stillFrame_;
-        if (std::exchange(handedOn_, frame) == frame && !evenIfSame) return;
+        if (std::exchange(handedOn_, frame) == frame) return;
     }
     setVideoFrameAndApplyFilter(frame);
 }
 
 void HYImageVideoSource::cycleWithLayerTime(double time, double frameDuration) {
-    const bool mustFilter = filtersNeedRendering();
-    if ((mustFilter || animationIsRunning()) && advanceLastRenderTime(time)) handOnCurrentFrame(mustFilter);
+    if (animationIsRunning() && advanceLastRenderTime(time)) handOnCurrentFrame();
     HYFileReferenceSource::cycleWithLayerTime(time, frameDuration);
 }
 

@@ -66,10 +66,10 @@ private:
     void showIcon(const QImage& picture);
     void setIsPlaying(bool isPlaying);
     void restartAnimation(); // with the mutex held
-    void handOnCurrentFrame(bool evenIfSame);
+    void handOnCurrentFrame();
 
     Property<QImage> image_{this, "image"};
-    Token urlObservation_, statusObservation_, filtersObservation_, reachObservation_;
+    Token urlObservation_, statusObservation_, reachObservation_;
 
     std::recursive_mutex handOnMutex_; // keeps frames in their order; taken before the other
     mutable std::mutex mutex_;         // for the rest

@@ -301,13 +301,36 @@ TEST_F(Kinds, StillPicturesFollowTheirFilters) {
         const QColor plain = colorOf(cycle(*source));
         const auto filter = source->filterChain().addNewFilterFromTemplate(
             filters.templateForCompositionIdentifier("com.nemba.velacast.filter.color"));
-        ASSERT_TRUE(spinUntil([&] { return filter->renderedOnce(); }));
+        ASSERT_TRUE(spinUntil([&] { return cycle(*source), filter->renderedOnce(); }));
 
         filter->setValue(50, "brightness");
-        filter->needsRendering = true;
         EXPECT_TRUE(spinUntil([&] { return colorOf(cycle(*source)).lightness() > plain.lightness() + 20; }));
         source->filterChain().removeFilterAtIndex(0);
         EXPECT_TRUE(spinUntil([&] { return colorOf(cycle(*source)) == plain; }));
+    }
+}
+
+TEST_F(Kinds, WhatWasChangedOffAirIsNeverSeenAsItWas) {
+    auto& filters = HYFilterTemplateRepository::sharedFilterTemplateRepository();
+    auto& animations = HYAnimationTemplateRepository::sharedAnimationTemplateRepository();
+    ASSERT_TRUE(spinUntil([&] { return filters.templatesLoaded() && animations.templatesLoaded(); }, 60000));
+    const auto color = restored({{"compositionIdentifier", "com.nemba.velacast.source.color"}});
+    const auto photo = add<HYImageVideoSource>(writePicture("dark.png", Qt::darkRed));
+    const auto mask = photo->filterChain().addNewFilterFromTemplate(
+        filters.templateForCompositionIdentifier("com.nemba.velacast.filter.mask"));
+    mask->setSource(color, "mask");
+    mask->setValue(0, "by");
+    const auto firstOnAir = [&](HYFileReferenceSource& source) {
+        source.activateForRenderingTarget(Program);
+        EXPECT_TRUE(spinUntil([&] { return source.bringFirstPicture(); }, 20000));
+        const QColor shown = colorOf(source.videoFrame());
+        source.deactivateForRenderingTarget(Program);
+        return shown;
+    };
+    for (const QColor& now : {QColor(Qt::red), QColor(Qt::transparent), QColor(Qt::blue)}) {
+        color->composition()->setValue(now, "hyGroup_Color__First");
+        EXPECT_EQ(firstOnAir(*color).alpha(), now.alpha());
+        EXPECT_EQ(firstOnAir(*photo).alpha(), now.alpha()) << "its mask has another picture";
     }
 }
 

@@ -120,15 +120,11 @@ TEST(HYSource, AHotKeyTogglesEveryInputThatHasIt) {
     for (int i = 0; i < 2; ++i) {
         const auto filter = source->addFilter("mask");
         source->filterChain().setHotKeys({{"by", NMHotkey(49, 0x20000)}, {"other", NMHotkey()}}, *filter);
-        filter->needsRendering = false;
     }
     EXPECT_FALSE(source->filterChain().triggerInputs(NMHotkey(49, 0)));
     EXPECT_FALSE(source->filterChain().triggerInputs(NMHotkey()));
     EXPECT_TRUE(source->filterChain().triggerInputs(NMHotkey(49, 0x30000))); // with Caps Lock
-    for (const auto& filter : source->filters()) {
-        EXPECT_TRUE(filter->valueForInputKey("by").toBool());
-        EXPECT_TRUE(filter->needsRendering);
-    }
+    for (const auto& filter : source->filters()) EXPECT_TRUE(filter->valueForInputKey("by").toBool());
 }
 
 TEST(HYSource, ServesItsForemostTargetAndSoDoTheSourcesOfItsFilters) {

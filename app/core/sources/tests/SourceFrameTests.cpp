@@ -103,7 +103,7 @@ TEST(SourceFilters, ChangePictureAndSizeFromTheFirstFrameOn) {
     EXPECT_EQ(source->videoFrame()->videoSize(), QSize(16, 16));
     EXPECT_EQ(colorOf(source->videoFrame()).alpha(), 255);
     EXPECT_EQ(colorOf(source->videoFrame()).red(), colorOf(source->videoFrame()).blue());
-    EXPECT_FALSE(crop->needsRendering);
+    EXPECT_FALSE(crop->hasChanged());
 
     crop->setValue(50, "top");
     source->setVideoFrameAndApplyFilter(frameAt(2));
@@ -122,6 +122,53 @@ TEST(SourceFilters, ChangePictureAndSizeFromTheFirstFrameOn) {
     ASSERT_TRUE(shows(*source, 4));
     EXPECT_EQ(source->videoFrame()->videoSize(), QSize(16, 8));
     EXPECT_EQ(colorOf(source->videoFrame()), QColor(Qt::red));
+}
+
+TEST(SourceFilters, TheLastPictureFollowsThemWhileItsProducerStandsStill) {
+    for (const bool hasPace : {true, false}) {
+        const auto source = activeSource(), mask = activeSource();
+        source->hasPace = hasPace;
+        const auto listener = std::make_shared<Listener>();
+        source->addDelegate(listener);
+        double time = 100;
+        const auto next = [&] {
+            source->cycleWithLayerTime(time += 0.04, 0.04);
+            return source->getVideoFrameForTime(time);
+        };
+        const auto becomes = [&](QSize size) { return spinUntil([&] { return next()->videoSize() == size; }, 20000); };
+        source->setVideoFrameAndApplyFilter(frameAt(1));
+        ASSERT_TRUE(spinUntil([&] { return bool(next()); }));
+        const auto crop = source->addFilter("crop");
+        crop->setValue(50, "left");
+        EXPECT_TRUE(becomes({16, 16}));
+        crop->setValue(75, "left");
+        EXPECT_TRUE(becomes({8, 16}));
+        source->addFilter("rotate");
+        EXPECT_TRUE(becomes({16, 8}));
+        source->filterChain().moveFilterFromIndex(0, 1);
+        EXPECT_TRUE(becomes({4, 32}));
+        while (source->filterChain().removeFilterAtIndex(0)) {
+        }
+        EXPECT_TRUE(becomes({32, 16}));
+
+        const auto masking = source->addFilter("mask");
+        masking->setValue(1, "by"); // brightness
+        masking->setSource(mask, "mask");
+        const auto shows = [&](int alpha) {
+            return spinUntil([&] { return colorOf(next()).alpha() == alpha; }, 20000);
+        };
+        EXPECT_TRUE(shows(255));
+        mask->setVideoFrameAndApplyFilter(frameAt(1, Qt::black));
+        EXPECT_TRUE(shows(0));
+        mask->setVideoFrameAndApplyFilter(frameAt(2, Qt::white));
+        EXPECT_TRUE(shows(255));
+
+        spinUntil([] { return false; }, 200);
+        const auto drawn = listener->scheduled().size();
+        for (int i = 0; i < 50; ++i) next();
+        spinUntil([] { return false; }, 200);
+        EXPECT_EQ(listener->scheduled().size(), drawn) << "nothing has changed";
+    }
 }
 
 TEST(SourceFilters, ASlowOneDropsFramesButNeitherTheLastNorTheProducersTime) {

@@ -116,9 +116,7 @@ void FilmPlayer::fail(const Error& error) {
 
 void FilmPlayer::cycle(double time, double frameDuration) {
     std::lock_guard lock(mutex_); // first: who comes second with the same time must find its picture
-    if (!source_.advanceLastRenderTime(time) || tell(&FilmState::cycle, time, frameDuration)) return;
-    if (const auto frame = source_.unfilteredVideoFrame(); frame && source_.filtersNeedRendering())
-        source_.setVideoFrameAndApplyFilter(frame);
+    if (source_.advanceLastRenderTime(time)) tell(&FilmState::cycle, time, frameDuration);
 }
 
 // ---- Opening

@@ -38,8 +38,8 @@ void PlayingFilm::followTarget(HYRenderingTarget before, HYRenderingTarget now) 
     FilmState::followTarget(before, now);
 }
 
-bool PlayingFilm::cycle(double time, double frameDuration) {
-    if (!playback_) return false;
+void PlayingFilm::cycle(double time, double frameDuration) {
+    if (!playback_) return;
     playback_->setLoops(player_.source().loops());
     const MoviePlayback::Step step = playback_->advance(time, frameDuration);
     if (step.picture) player_.source().showPicture(*step.picture);
@@ -49,7 +49,6 @@ bool PlayingFilm::cycle(double time, double frameDuration) {
         player_.fail(step.error);
     else
         player_.end();
-    return step.picture != nullptr;
 }
 
 // ---- Still
@@ -77,14 +76,13 @@ void StillFilm::didOpen(const Playback& playback) {
     isOpening_ = false;
 }
 
-bool StillFilm::cycle(double time, double frameDuration) {
-    if (isOpening_ || !std::exchange(awaitsPicture_, false)) return false;
+void StillFilm::cycle(double time, double frameDuration) {
+    if (isOpening_ || !std::exchange(awaitsPicture_, false)) return;
     const MoviePlayback::Step step = playback_->advance(time, frameDuration);
     playback_->pause();
     if (step.picture) player_.source().showPicture(*step.picture);
     player_.source().showTime(step.fileTime);
     if (showsSought_) showSought();
-    return step.picture != nullptr;
 }
 
 void StillFilm::followTarget(HYRenderingTarget before, HYRenderingTarget now) {

@@ -31,8 +31,7 @@ public:
     virtual void followTarget(HYRenderingTarget before, HYRenderingTarget now);
     virtual void didOpen(const Playback& playback) { playback_ = playback; }
     virtual void didFail(const Error& error) { player_.fail(error); }
-    // Whether it has shown another picture.
-    virtual bool cycle(double, double) { return false; }
+    virtual void cycle(double, double) {}
 
 protected:
     friend class FilmPlayer;
@@ -61,7 +60,7 @@ public:
     void pauseAfterNextFrame() override { pause(); }
     void seek(const MediaTime& place) override { player_.begin(place); }
     void followTarget(HYRenderingTarget before, HYRenderingTarget now) override;
-    bool cycle(double time, double frameDuration) override;
+    void cycle(double time, double frameDuration) override;
 };
 
 // Stands still at a picture, which may yet have to come.
@@ -82,7 +81,7 @@ public:
         isOpening_ = awaitsPicture_ = false;
         player_.tellFailure(error);
     }
-    bool cycle(double time, double frameDuration) override;
+    void cycle(double time, double frameDuration) override;
 
 private:
     void showSought();

@@ -274,6 +274,7 @@ bool HYMoviePlayerSource::bringFirstPicture() {
 
 void HYMoviePlayerSource::cycleWithLayerTime(double time, double frameDuration) {
     player_->cycle(time, frameDuration);
+    HYFileReferenceSource::cycleWithLayerTime(time, frameDuration);
 }
 
 void HYMoviePlayerSource::showPicture(const SampleBuffer& picture) {

@@ -408,6 +408,7 @@ bool HYPlaylistSource::bringFirstPicture() {
 
 void HYPlaylistSource::cycleWithLayerTime(double time, double frameDuration) {
     player_->cycle(time, frameDuration);
+    HYFileReferenceSource::cycleWithLayerTime(time, frameDuration);
 }
 
 Ref<HYAudioSubgraph> HYPlaylistSource::makeAudioSubgraph(const Ref<HYAudioGraph>& engine) {

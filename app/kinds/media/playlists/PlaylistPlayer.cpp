@@ -309,8 +309,7 @@ void PlaylistPlayer::advanceIfDue(const Turn& turn, double time, double frameDur
 void PlaylistPlayer::showPicture() {
     const auto frame = current_ ? current_->unfilteredVideoFrame() : nullptr;
     const auto picture = frame || !current_ || !current_->hasVideo() ? frame : picture_;
-    if (std::exchange(picture_, picture) != picture || (picture && source_.filtersNeedRendering()))
-        source_.setVideoFrameAndApplyFilter(picture);
+    if (std::exchange(picture_, picture) != picture) source_.setVideoFrameAndApplyFilter(picture);
 }
 
 // ---- What others ask

@@ -40,7 +40,6 @@ void trace(const char* method, const QString& text, std::source_location place =
 void assign(const Ref<HYComment>& comment, HYProtocolRenderer& renderer) {
     if (!renderer.inputKeys().contains(HYProtocolInputLiveComment)) return;
     renderer.setValue(comment ? comment->dictionaryRepresentation() : QVariant(), HYProtocolInputLiveComment);
-    renderer.needsRendering = true;
 }
 
 } // namespace

@@ -56,7 +56,6 @@ void HYParameterAccountViewController::changeParameter(const ActionSender& item)
     }
     // Empty and not absent, so that it can be undone.
     edited->setValue(item.representedObject.isValid() ? item.representedObject : QString(""), key());
-    edited->needsRendering = true;
     updateSelectedItem();
     if (input().didChangeParameter) input().didChangeParameter(key());
 }
