@@ -106,22 +106,21 @@ QByteArray parentOf(const QByteArray& path) {
     return path.first(std::max<qsizetype>(path.lastIndexOf('/'), 0));
 }
 
-// The places where something is mounted that may hang. The system tells them without asking any, and when they have
-// changed. Paths are as the system has them, and that of the root is empty.
-class FarMounts {
+// The places where something is mounted but memory, which hangs only if what it is mounted in does. The system tells
+// them without asking any, and when they have changed. Paths are as the system has them, and that of the root is empty.
+class Mounts {
 public:
-    static std::shared_ptr<const FarMounts> now() {
+    static std::shared_ptr<const Mounts> now() {
         static auto& mutex = *new std::mutex;
-        static auto& mounts = *new std::shared_ptr<const FarMounts>;
+        static auto& mounts = *new std::shared_ptr<const Mounts>;
         static const int table = ::open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC);
         std::lock_guard lock(mutex);
         pollfd change{table, POLLPRI, 0};
-        if (::poll(&change, 1, 0) != 0 || !mounts) mounts = std::make_shared<const FarMounts>();
+        if (::poll(&change, 1, 0) != 0 || !mounts) mounts = std::make_shared<const Mounts>();
         return mounts;
     }
 
-    FarMounts() {
-        QSet<QByteArray> mounts{QByteArray()}, inMemory;
+    Mounts() {
         std::ifstream table("/proc/self/mountinfo"); // not through Qt, which may ask for the mounts in turn
         for (std::string text; std::getline(table, text);) {
             const QByteArray line = QByteArray::fromStdString(text);
@@ -130,43 +129,58 @@ public:
                  {std::pair("\\040", " "), {"\\011", "\t"}, {"\\012", "\n"}, {"\\134", "\\"}})
                 path.replace(code, sign);
             if (path.size() < 2) continue;
-            mounts.insert(path);
-            if (isInMemory(line.mid(line.indexOf(" - ") + 3).split(' ').first()))
-                inMemory.insert(path);
-            else
-                inMemory.remove(path); // the last one lies above those before
+            const QByteArray kind = line.mid(line.indexOf(" - ") + 3).split(' ').first();
+            all_.remove(path); // the last one lies above those before
+            if (!isInMemory(kind)) all_[path] = {line.split(' ').first(), true, kind == "fuse.gvfsd-fuse"};
         }
-        static const QSet<QByteArray> near = ownMounts(mounts);
-        far_ = mounts - inMemory - near;
-        for (const QByteArray& path : std::as_const(far_)) inFolder_.insert(parentOf(path), path);
+        static const QSet<QByteArray> own = ownMounts(all_);
+        for (const QByteArray& path : own)
+            if (all_.contains(path)) all_[path].isFar = false;
+        for (const auto& [path, mount] : all_.asKeyValueRange())
+            if (mount.isFar) inFolder_.insert(parentOf(path), path);
     }
 
-    bool contains(const QByteArray& path) const { return far_.contains(path); }
+    // What the last part of the path begins: a volume that may hang (its path), one that answers (empty), or nothing.
+    // GNOME shows all its shares in one mount, each of which may hang by itself.
+    std::optional<QByteArray> volumeAt(const QByteArray& path) const {
+        if (const auto mount = all_.find(path); mount != all_.end()) return mount->isFar ? path : QByteArray();
+        return all_.value(parentOf(path)).holdsShares ? std::optional(path) : std::nullopt;
+    }
+    // Tells a volume from the one that was mounted there before, which may still hang.
+    QByteArray numberOf(const QByteArray& volume) const {
+        return all_.value(volume, all_.value(parentOf(volume))).number;
+    }
     QByteArrayList inFolder(const QByteArray& folder) const { return inFolder_.values(folder); }
-    const QSet<QByteArray>& all() const { return far_; }
+    QByteArrayList far() const { return inFolder_.values(); }
 
 private:
+    struct Mount {
+        QByteArray number;
+        bool isFar = false, holdsShares = false;
+    };
+
     // Those that the program itself lives on.
-    static QSet<QByteArray> ownMounts(const QSet<QByteArray>& mounts) {
-        QSet<QByteArray> own{QByteArray()};
+    static QSet<QByteArray> ownMounts(const QHash<QByteArray, Mount>& mounts) {
+        QSet<QByteArray> own;
         for (QByteArray path : {QFile::encodeName(QDir::homePath()), QFile::encodeName(QDir::tempPath()),
                                 targetOfLink("/proc/self/exe")}) {
-            while (!mounts.contains(path)) path = parentOf(path);
+            while (!path.isEmpty() && !mounts.contains(path)) path = parentOf(path);
             own.insert(path);
         }
         return own;
     }
 
-    QSet<QByteArray> far_;
-    QMultiHash<QByteArray, QByteArray> inFolder_;
+    QHash<QByteArray, Mount> all_;
+    QMultiHash<QByteArray, QByteArray> inFolder_; // those that may hang
 };
 
-FarVolume& farVolumeAt(const QByteArray& mount) {
+FarVolume& farVolumeAt(const QByteArray& path) {
     static auto& mutex = *new std::mutex;
     static auto& volumes = *new QHash<QByteArray, FarVolume*>;
+    const QByteArray number = Mounts::now()->numberOf(path);
     std::lock_guard lock(mutex);
-    FarVolume*& volume = volumes[mount];
-    if (!volume) volume = new FarVolume(mount);
+    FarVolume*& volume = volumes[number + path];
+    if (!volume) volume = new FarVolume(path);
     return *volume;
 }
 
@@ -187,8 +201,9 @@ FarVolume* farVolumeOf(const QString& path) {
 // Follows the links on the way for as long as they lie on near volumes, which is safe.
 QByteArray farMountPath(const QString& path) {
     const SafeFileLook safe;
-    const auto mounts = FarMounts::now();
-    QByteArray ahead = QFile::encodeName(path.startsWith(u'/') ? path : QDir::currentPath() + u'/' + path), reached;
+    const auto mounts = Mounts::now();
+    QByteArray ahead = QFile::encodeName(path.startsWith(u'/') ? path : QDir::currentPath() + u'/' + path);
+    QByteArray reached, far;                               // the deepest volume on the way
     for (int links = 0; !ahead.isEmpty() && links < 40;) { // as many as the kernel follows
         const qsizetype end = ahead.indexOf('/');
         const QByteArray name = ahead.first(end < 0 ? ahead.size() : end);
@@ -199,8 +214,9 @@ QByteArray farMountPath(const QString& path) {
             continue;
         }
         const QByteArray next = reached + '/' + name;
-        if (mounts->contains(next)) return next;
-        const QByteArray link = targetOfLink(next);
+        const auto volume = mounts->volumeAt(next);
+        if (volume) far = *volume;
+        const QByteArray link = volume || !far.isEmpty() ? QByteArray() : targetOfLink(next);
         if (link.isEmpty()) {
             reached = next;
             continue;
@@ -209,7 +225,7 @@ QByteArray farMountPath(const QString& path) {
         if (link.startsWith('/')) reached.clear();
         ahead = link + '/' + ahead;
     }
-    return {};
+    return far;
 }
 
 FilePresence presenceOfFile(const QString& path, Seconds patience, const std::function<void(FilePresence)>& late) {
@@ -244,14 +260,14 @@ bool endsInTime(const Queue& queue, Seconds patience) {
 QStringList silentVolumesIn(const QString& folder) {
     const QByteArray path = QFile::encodeName(folder.endsWith(u'/') ? folder.chopped(1) : folder);
     QStringList names;
-    for (const QByteArray& mount : FarMounts::now()->inFolder(path))
+    for (const QByteArray& mount : Mounts::now()->inFolder(path))
         if (!farVolumeAt(mount).answers(briefPatience)) names.append(QFile::decodeName(mount.sliced(path.size() + 1)));
     return names;
 }
 
 QStringList removableVolumes() {
     QStringList paths;
-    for (const QByteArray& mount : FarMounts::now()->all())
+    for (const QByteArray& mount : Mounts::now()->far())
         if (mount.startsWith("/media/") || mount.startsWith("/run/media/")) paths.append(QFile::decodeName(mount));
     paths.sort();
     return paths;

@@ -2,13 +2,13 @@
 
 #include "platform/testing/Testing.h"
 
-#include <QDir>
 #include <QFileInfo>
 #include <csignal>
 
 namespace vela::testing {
 
-SilentVolume::SilentVolume(const QStringList& options) : options_(options) {
+SilentVolume::SilentVolume(const QStringList& options, const QString& place)
+    : options_(options), folder_(place + "/volume-XXXXXX") {
     const QDir folder(folder_.path());
     folder.mkdir("content");
     folder.mkdir("mounted");

@@ -1,6 +1,7 @@
 // A volume that can be made to hang, as a network share does whose server is gone.
 #pragma once
 
+#include <QDir>
 #include <QProcess>
 #include <QTemporaryDir>
 
@@ -9,8 +10,9 @@ namespace vela::testing {
 class SilentVolume {
 public:
     // Shows the content of a folder of its own at another place. Not mounted where the system allows no such volumes:
-    // the test is to be skipped then. With options of bindfs the volume refuses something, or is slow.
-    explicit SilentVolume(const QStringList& options = {});
+    // the test is to be skipped then. With options of bindfs the volume refuses something, or is slow. `place` is where
+    // the folders are made.
+    explicit SilentVolume(const QStringList& options = {}, const QString& place = QDir::tempPath());
     ~SilentVolume();
     bool isMounted() const { return isMounted_; }
 

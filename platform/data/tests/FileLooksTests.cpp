@@ -79,6 +79,34 @@ TEST(FileLooks, AWatchedFolderThatIsSilentHoldsUpNoOtherWatcher) {
     EXPECT_TRUE(silent);
 }
 
+// Shares lie in folders of other disks, and GNOME shows all of them in one mount. What they lie in goes on to answer.
+TEST(FileLooks, AVolumeIsSilentWhateverItLiesIn) {
+    const testing::SilentVolume disk, share({}, QFileInfo(disk.path("here")).path()),
+        desktop({"-o", "subtype=gvfsd-fuse", "--resolve-symlinks", "--multithreaded"});
+    if (!disk.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    ASSERT_TRUE(share.isMounted() && desktop.isMounted());
+    ASSERT_TRUE(QFile::link(QFileInfo(share.path("here")).path(), desktop.nearPath("smb-share:server=nas")));
+    const QString files[] = {share.path("here"), desktop.path("smb-share:server=nas/here")};
+    for (const QString& file : files) EXPECT_EQ(presenceOfFile(file, Seconds(60)), FilePresence::There);
+    share.stop();
+    for (const QString& file : files) {
+        SCOPED_TRACE(qPrintable(file));
+        EXPECT_TRUE(testing::spinUntil([&] { return isSilentFile(file); }));
+        EXPECT_LT(secondsFor([&] { EXPECT_EQ(presenceOfFile(file), FilePresence::Silent); }), 0.5);
+    }
+    for (const auto* other : {&disk, &desktop})
+        EXPECT_EQ(presenceOfFile(other->path("here"), Seconds(60)), FilePresence::There);
+
+    // The administrator mounts it anew, while the old one still hangs.
+    const QString folder = QFileInfo(files[0]).path();
+    QProcess::execute("umount", {"-l", folder});
+    QProcess server;
+    server.start("bindfs", {"-f", "--no-allow-other", QFileInfo(share.nearPath("here")).path(), folder});
+    EXPECT_TRUE(testing::spinUntil([&] { return presenceOfFile(files[0]) == FilePresence::There; }));
+    QProcess::execute("umount", {"-l", folder});
+    server.waitForFinished();
+}
+
 // As a file panel does, in which the user goes where they like.
 TEST(FileLooks, QtFindsNothingOnASilentVolume) {
     testing::SilentVolume volume;
