@@ -57,6 +57,19 @@ public:
         waiting_.push_back(std::move(look));
     }
 
+    // To be told of a look that took longer than its caller could wait. It lasts for as long as `look` does.
+    void noteLate(const std::shared_ptr<void>& look, Clock::time_point begin) {
+        std::lock_guard lock(mutex_);
+        if (!lateLook_.expired()) return;
+        lateLook_ = look;
+        lateSince_ = begin;
+    }
+    // Whether such a look hangs: the disk may be waking up, and tell its size from memory.
+    bool isWakingUp() {
+        std::lock_guard lock(mutex_);
+        return !lateLook_.expired() && Clock::now() > lateSince_ + clockSpan(livingPatience);
+    }
+
 private:
     // Under the mutex. The size of a volume is never taken from a cache, as what is known of its files may be.
     void ask() {
@@ -87,6 +100,8 @@ private:
     Clock::time_point answeredAt_;             // the last one
     uint64_t questions_ = 0;
     std::vector<Block> waiting_;
+    std::weak_ptr<void> lateLook_;
+    Clock::time_point lateSince_;
 };
 
 // A file system that lives in memory, where nothing can hang.
@@ -300,7 +315,8 @@ bool lookInTime(const QString& path, Seconds patience, const Block& look, const 
         wait->came.notify_all();
         if (wait->isGivenUp && late) Queue::main().async(late);
     };
-    if (!volume->answers(patience)) {
+    const Clock::time_point begin = Clock::now();
+    if ((isMainThread() && volume->isWakingUp()) || !volume->answers(patience)) {
         wait->isGivenUp = true;
         if (late) volume->whenItAnswers(ask);
         return false;
@@ -315,6 +331,7 @@ bool lookInTime(const QString& path, Seconds patience, const Block& look, const 
     const bool isInTime = isOverWithin(patience) ||
                           (mayWait && volume->answers(patience) && isOverWithin(std::max(patience, livingPatience)));
     wait->isGivenUp = !isInTime;
+    if (!isInTime) volume->noteLate(wait, begin);
     return isInTime;
 }
 

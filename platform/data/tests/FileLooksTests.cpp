@@ -107,6 +107,26 @@ TEST(FileLooks, AVolumeIsSilentWhateverItLiesIn) {
     server.waitForFinished();
 }
 
+// It tells its size from memory.
+TEST(FileLooks, ADiskThatHasToWakeUpHoldsUpTheMainThreadOnce) {
+    const testing::SilentVolume sleeping, disk({"--resolve-symlinks", "--multithreaded"});
+    if (!disk.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    ASSERT_TRUE(QFile::link(sleeping.path("here"), disk.nearPath("film")));
+    const QString film = disk.path("film");
+    ASSERT_EQ(presenceOfFile(film, Seconds(60)), FilePresence::There);
+    const auto noWaiting = keepQtFromSilentFiles();
+    sleeping.stop();
+    EXPECT_LT(secondsFor([&] { EXPECT_FALSE(QFileInfo::exists(film)); }), 0.5);
+    EXPECT_LT(secondsFor([&] { EXPECT_EQ(presenceOfFile(film), FilePresence::Silent); }), 2);
+    EXPECT_LT(secondsFor([&] {
+                  for (int i = 0; i < 20; ++i) EXPECT_EQ(presenceOfFile(film), FilePresence::Silent);
+              }),
+              0.5);
+    EXPECT_FALSE(isSilentFile(film)) << "who writes there goes on";
+    sleeping.goOn();
+    EXPECT_TRUE(testing::spinUntil([&] { return QFileInfo::exists(film); }));
+}
+
 // As a file panel does, in which the user goes where they like.
 TEST(FileLooks, QtFindsNothingOnASilentVolume) {
     testing::SilentVolume volume;
