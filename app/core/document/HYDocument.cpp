@@ -385,12 +385,6 @@ void HYDocument::requestClose(Answer then) {
     });
 }
 
-bool HYDocument::keepCopyInsteadOfSaving() {
-    if (!ignoresChanges() && !recovery_->keep()) return false;
-    saver_->giveUp();
-    return true;
-}
-
 void HYDocument::close() {
     requireMainThread();
     if (isCleanedUp_) return;
@@ -413,7 +407,8 @@ void HYDocument::cleanup() {
     undo->close();
     NotificationCenter::shared().post(HYDocumentWillCloseNotification, this);
     documentIsClosing = true;
-    outputDestinationManager->stopForGood();        // first, so that pictures and sound end together
+    outputDestinationManager->stopForGood(); // first, so that pictures and sound end together
+    if (closing_->leavesSave()) saver_->giveUp();
     const bool isWritten = saver_->finishWriting(); // its media must stay until then
     stopRenderingEngine();
     cancelAllDelayed(this);

@@ -76,8 +76,6 @@ public:
     void askWhetherToGoOffAir(Answer then);
     // Also whether it may go off air, if need be.
     void askWhetherToRevert(Answer then);
-    // For a disk that does not answer: what is not saved is offered at the next launch. False when that fails.
-    bool keepCopyInsteadOfSaving();
     // Without a question.
     void close();
     // Takes the show down for good. A second call does nothing.

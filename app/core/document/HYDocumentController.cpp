@@ -494,7 +494,8 @@ void HYDocumentController::review(const QList<Ref<HYDocument>>& settled, const H
 }
 
 void HYDocumentController::keepChanges() {
-    for (const auto& document : documents()) document->recovery().keep();
+    for (const auto& document : documents())
+        if (!document->ignoresChanges()) document->recovery().keep();
 }
 
 void HYDocumentController::stopAllOutputs() {

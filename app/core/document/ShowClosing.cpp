@@ -22,7 +22,7 @@ void ShowClosing::ask(bool isQuitting, Answer then) {
     waiting_.push_back(std::move(then));
     if (waiting_.size() > 1) return;
     isQuitting_ = isQuitting;
-    mayGoOffAir_ = false;
+    mayGoOffAir_ = leavesSave_ = false;
     document_.recovery().askAnew(); // the user may have cancelled the quitting for which a copy was kept
     document_.commands()->finalizeUserInput();
     goOn();
@@ -134,10 +134,10 @@ QString ShowClosing::textOfKeeping() const {
 }
 
 void ShowClosing::keepCopy() {
-    ++round_; // the save that is given up fails now, and that is no answer
-    if (document_.keepCopyInsteadOfSaving()) return finish(true);
-    document_.questions().ask({"No copy could be kept.", "The document stays open."},
-                              whileAsking([this](int) { finish(false); }));
+    if (!document_.saver().isSaving()) return; // it has just ended, and all goes on
+    leavesSave_ = document_.recovery().keep();
+    if (!leavesSave_) document_.questions().ask({"No copy could be kept.", "The document stays open."}, [](int) {});
+    finish(leavesSave_);
 }
 
 } // namespace vela

@@ -21,6 +21,9 @@ public:
 
     // Who asks while the user is being asked gets the same answer. `isQuitting` only changes what a button is called.
     void ask(bool isQuitting, Answer then);
+    // The user doesn't wait for the save that is under way, since a copy is kept. It goes on until the show closes,
+    // which the user may still call off.
+    bool leavesSave() const { return leavesSave_; }
 
 private:
     // For what hears of something later: keeps the show, and does nothing when the user is asked no more.
@@ -41,7 +44,7 @@ private:
     HYDocument& document_; // has this one
     std::vector<Answer> waiting_;
     int round_ = 0; // of questions
-    bool isQuitting_ = false, mayGoOffAir_ = false;
+    bool isQuitting_ = false, mayGoOffAir_ = false, leavesSave_ = false;
     Timer looks_;
     std::function<void()> saveEnded_;
     QPointer<QWidget> progress_;

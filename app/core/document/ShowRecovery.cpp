@@ -74,10 +74,12 @@ void ShowRecovery::begin() {
 void ShowRecovery::update() {
     requireMainThread();
     if (document_.isClosed()) return;
-    // What is being saved is not safe before the save has ended.
-    const bool hasChanges = document_.hasUnsavedChanges() || document_.saver().isSaving();
+    // What is being saved is not safe before the save has ended. Of a kiosk that ignores its changes nobody wants a
+    // copy but who doesn't wait for that.
+    const bool isSaving = document_.saver().isSaving();
+    const bool isNeeded = document_.ignoresChanges() ? isSaving && isKept_ : isSaving || document_.hasUnsavedChanges();
     const auto troubles = document_.showController->troubles();
-    if (!hasChanges || document_.ignoresChanges())
+    if (!isNeeded)
         return queue_.async([state = state_, troubles] {
             state->remove();
             troubles->withdraw(recovery);
@@ -97,6 +99,7 @@ void ShowRecovery::update() {
 }
 
 bool ShowRecovery::keep() {
+    isKept_ = true;
     update();
     if (endsInTime(queue_, LongestWrite)) endsInTime(marks_, LongestMark);
     return isKept_ = state_->isThere;

@@ -18,8 +18,8 @@ public:
     void begin();
     // Writes what has changed, or removes the copy when all is saved. Returns at once.
     void update();
-    // For a program that ends without a question: writes what has changed, and leaves it for the next launch. False
-    // when there is nothing to keep. This and the next wait for a disk only for some seconds.
+    // Writes what has changed, and leaves it for the next launch when the show closes. False when there is nothing to
+    // keep, or that fails. This and `end` wait for a disk only for some seconds.
     bool keep();
     // Whoever closes the show is asked anew, so what `keep` was called for counts no more.
     void askAnew() { isKept_ = false; }

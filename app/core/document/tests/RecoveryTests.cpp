@@ -189,7 +189,7 @@ TEST_F(Recovery, NothingIsLeftOfACopyThatWasKeptForAQuitWhichWasCancelled) {
     for (const bool isSaved : {false, true}) {
         auto show = newsShow();
         const QString media = mediaFolder(*show);
-        ASSERT_TRUE(show->keepCopyInsteadOfSaving()); // and then "Cancel", for another show
+        ASSERT_TRUE(show->recovery().keep()); // and then "Cancel", for another show
         answers = {"Don't Save"};
         if (isSaved) {
             ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
@@ -206,13 +206,17 @@ TEST_F(Recovery, NothingIsLeftOfACopyThatWasKeptForAQuitWhichWasCancelled) {
 }
 
 TEST_F(Recovery, NothingIsKeptOfAKioskThatIgnoresItsChanges) {
-    const auto show = newsShow();
-    EXPECT_TRUE(show->recovery().keep());
+    auto show = newsShow();
     show->showController->showSettings->ignoreChangesWhenClosingDocument = true;
     UserDefaults::standard().setValue("HYUserDefaultsEnableKioskMode", true);
-    EXPECT_FALSE(show->recovery().keep());
-    EXPECT_TRUE(show->keepCopyInsteadOfSaving()) << "who closes it need not wait for a save";
+    show->saver().save(url, HYDocument::SaveAs, [](const Result<void>&) {});
+    controller.keepChanges(); // the computer is shut down while it is saved
+    controller.closeAllDocuments();
     UserDefaults::standard().setValue("HYUserDefaultsEnableKioskMode", false);
+    show = nullptr;
+    endTurn();
+    EXPECT_TRUE(RecoveryCopy::left().isEmpty());
+    EXPECT_FALSE(stored(path).isEmpty());
 }
 
 TEST_F(Recovery, WhatCantBeReadIsLeftToTheUser) {

@@ -7,6 +7,7 @@
 #include "platform/data/Folders.h"
 #include "platform/data/OpenFilePath.h"
 #include "platform/data/SealedTexts.h"
+#include "platform/data/UserDefaults.h"
 #include "platform/testing/SilentVolume.h"
 #include "platform/ui/tests/Answers.h"
 
@@ -96,6 +97,24 @@ Ref<HYFileReference> beginToCopy(const Ref<HYDocument>& show, const QString& fil
                                                                         HYFileReferenceModeCopiedIntoDocument);
     EXPECT_TRUE(spinUntil([] { return isFlushing.load(); }));
     return file;
+}
+
+// The show is saved with that film, but for its copy.
+Ref<HYFileReference> saveWithFilm(const Ref<HYDocument>& show, const QString& film) {
+    const auto file = beginToCopy(show, film);
+    show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, file));
+    show->saveDocument();
+    const QString document = show->fileURL().toLocalFile() + "/Document.plist";
+    EXPECT_TRUE(spinUntil([&] { return readFile(document).valueOr({}).contains(file->identifier().toUtf8()); }, 30000));
+    return file;
+}
+
+// Where a stored show has the file.
+QString placeIn(const QString& package, const HYFileReference& file) {
+    for (const QVariant& each : readDictionaryFile(package + "/Document.plist")->value("fileReferences").toList())
+        if (each.toMap()["identifier"] == file.identifier())
+            return QUrl(each.toMap()["fileURL"].toString()).toLocalFile();
+    return {};
 }
 
 TEST_F(Saving, APackageHasItsFixedFiles) {
@@ -564,10 +583,7 @@ TEST_F(Saving, AShowThatWasMovedAwayDoesNotComeBackWithNothingButItsFilm) {
     const auto show = open(path);
     const QString trash = folder.filePath("Trash/files");
     ASSERT_TRUE(QDir().mkpath(trash));
-    const auto file = beginToCopy(show, folder.filePath("film.png"));
-    show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, file));
-    show->saveDocument();
-    EXPECT_TRUE(spinUntil([&] { return stored(path)["fileReferences"].toList().size() == 3; }, 30000));
+    (void)saveWithFilm(show, folder.filePath("film.png"));
     ASSERT_TRUE(moveItem(path, trash + "/News.hyshow"));
     mayFlush = true;
     EXPECT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 30000));
@@ -604,23 +620,44 @@ TEST_F(Saving, AShowWhoseFilmDoesNotFitIsNotSaved) {
 
 TEST_F(Saving, WhoCantWaitForAFilmClosesTheShowAndKeepsACopy) {
     storeNewsShow();
-    auto show = open(path);
-    const auto file = beginToCopy(show, folder.filePath("film.png"));
-    show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, file));
-    show->saveDocument();
+    for (const bool ignoresChanges : {false, true}) {
+        auto show = open(path);
+        show->showController->showSettings->ignoreChangesWhenClosingDocument = ignoresChanges;
+        UserDefaults::standard().setValue("HYUserDefaultsEnableKioskMode", ignoresChanges);
+        (void)saveWithFilm(show, folder.filePath("film.png"));
+        QWidget window;
+        show->setWidget(&window);
+        window.show();
+        asked.clear();
+        answers = {"Cancel", "Close and Keep a Copy"};
+        EXPECT_FALSE(closes(show));
+        EXPECT_TRUE(closes(show));
+        mayFlush = true;
+        EXPECT_EQ(asked, QStringList(2, "Saving \"News\"…"));
+        show = nullptr;
+        endTurn();
+        const auto left = RecoveryCopy::left();
+        EXPECT_EQ(left.size(), 1) << ignoresChanges;
+        for (const RecoveryCopy& copy : left) copy.remove();
+    }
+    UserDefaults::standard().setValue("HYUserDefaultsEnableKioskMode", false);
+}
+
+TEST_F(Saving, AQuitThatIsCancelledAtAnotherShowGivesUpNoFilm) {
+    storeNewsShow();
+    const auto show = open(path), other = blank();
+    other->remoteDataStore = QVariantMap{{"words", "changed"}};
+    const auto file = saveWithFilm(show, folder.filePath("film.png"));
     QWidget window;
     show->setWidget(&window);
     window.show();
-    answers = {"Cancel", "Close and Keep a Copy"};
-    EXPECT_FALSE(closes(show));
-    EXPECT_TRUE(closes(show));
+    answers = {"Quit and Keep a Copy", "Cancel"};
+    EXPECT_FALSE(answerOf([&](auto then) { controller.reviewUnsavedDocuments(then); }));
+    EXPECT_EQ(asked.size(), 2);
+    EXPECT_TRUE(show->saver().isSaving());
     mayFlush = true;
-    EXPECT_EQ(asked, QStringList(2, "Saving \"News\"…"));
-    show = nullptr;
-    endTurn();
-    const auto left = RecoveryCopy::left();
-    EXPECT_EQ(left.size(), 1);
-    for (const RecoveryCopy& copy : left) copy.remove();
+    EXPECT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 30000));
+    EXPECT_EQ(placeIn(path, *file), path + "/Files/" + file->filenameInBundle());
 }
 
 TEST_F(Saving, AFilmThatNobodyWantsWhileItsDiskWritesItDoesNotStay) {
@@ -643,10 +680,7 @@ TEST_F(Saving, AFilmThatNobodyWantsWhileItsDiskWritesItDoesNotStay) {
 TEST_F(Saving, ARevertedShowWaitsForItsFilmsToo) {
     storeNewsShow();
     const auto show = open(path);
-    const auto file = beginToCopy(show, folder.filePath("film.png"));
-    show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, file));
-    show->saveDocument();
-    EXPECT_TRUE(spinUntil([&] { return stored(path)["fileReferences"].toList().size() == 3; }, 30000));
+    const auto file = saveWithFilm(show, folder.filePath("film.png"));
     const auto again = await([&](auto done) { controller.revertDocument(show, done); });
     EXPECT_TRUE(again->saver().isSaving());
     mayFlush = true;
