@@ -329,8 +329,9 @@ void HYDocument::askWhetherToRevert(Answer then) {
          "Your current changes will be lost.",
          {"Revert", "Cancel"}},
         [self = refOf(this), then = std::move(then)](int answer) {
-            if (answer != Alert::FirstButton || self->isClosed()) return then(false);
-            self->documentCanClose() ? then(true) : self->askWhetherToGoOffAir(then);
+            if (answer != Alert::FirstButton) return then(false);
+            self->closing_->ask(ShowClosing::Revert,
+                                [self, then](bool mayRevert) { then(mayRevert && !self->isClosed()); });
         });
 }
 
@@ -375,7 +376,7 @@ bool HYDocument::hasToAskBeforeClosing() const {
 }
 
 void HYDocument::canCloseDocument(Answer then, bool isQuitting) {
-    closing_->ask(isQuitting, std::move(then));
+    closing_->ask(isQuitting ? ShowClosing::Quit : ShowClosing::Close, std::move(then));
 }
 
 void HYDocument::requestClose(Answer then) {

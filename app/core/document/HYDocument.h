@@ -74,7 +74,7 @@ public:
     // Closes it unless the user wants it to stay; `then` hears which.
     void requestClose(Answer then = {});
     void askWhetherToGoOffAir(Answer then);
-    // Also whether it may go off air, if need be.
+    // Also whether it may go off air, if need be. What is being saved comes to its end before.
     void askWhetherToRevert(Answer then);
     // Without a question.
     void close();

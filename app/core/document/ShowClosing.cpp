@@ -17,11 +17,11 @@ const QLatin1String AboutCopy("\n\nIf you can't wait, a copy is kept on this com
                               "started again. Keep the originals of files that are still being copied.");
 } // namespace
 
-void ShowClosing::ask(bool isQuitting, Answer then) {
+void ShowClosing::ask(Purpose purpose, Answer then) {
     requireMainThread();
     waiting_.push_back(std::move(then));
     if (waiting_.size() > 1) return;
-    isQuitting_ = isQuitting;
+    purpose_ = purpose;
     mayGoOffAir_ = leavesSave_ = false;
     document_.recovery().askAnew(); // the user may have cancelled the quitting for which a copy was kept
     document_.commands()->finalizeUserInput();
@@ -49,7 +49,8 @@ void ShowClosing::goOn() {
             mayGoOffAir_ = may;
             may ? goOn() : finish(false);
         }));
-    if (document_.clearDocumentChangesIfAllowed() || !document_.hasUnsavedChanges()) return finish(true);
+    if (purpose_ == Revert || document_.clearDocumentChangesIfAllowed() || !document_.hasUnsavedChanges())
+        return finish(true);
     askAboutChanges();
 }
 
@@ -105,8 +106,11 @@ void ShowClosing::lookAtSave() {
 void ShowClosing::showProgress(double saved) {
     QWidget* window = document_.questions().window();
     if (!progress_ && window) {
-        Alert alert(QStringLiteral("Saving \"%1\"…").arg(document_.displayName()),
-                    QStringLiteral("It closes as soon as it is saved.") + AboutCopy, {"Cancel", textOfKeeping()});
+        Alert alert(
+            QStringLiteral("Saving \"%1\"…").arg(document_.displayName()),
+            (purpose_ == Revert ? "It is reverted as soon as it is saved." : "It closes as soon as it is saved.") +
+                AboutCopy,
+            {"Cancel", textOfKeeping()});
         alert.style = Alert::Informational;
         alert.accessoryView = new QProgressBar;
         progress_ = alert.beginSheet(window, whileAsking([this](int answer, bool) {
@@ -130,7 +134,7 @@ void ShowClosing::askAboutSilentDisk() {
 }
 
 QString ShowClosing::textOfKeeping() const {
-    return isQuitting_ ? "Quit and Keep a Copy" : "Close and Keep a Copy";
+    return QStringList{"Close and Keep a Copy", "Quit and Keep a Copy", "Revert and Keep a Copy"}[purpose_];
 }
 
 void ShowClosing::keepCopy() {

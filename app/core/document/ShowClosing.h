@@ -11,16 +11,17 @@ namespace vela {
 
 class HYDocument;
 
-// Asks the user what has to be asked before one show closes: it may be on air, have changes that are not saved, or lie
-// on a disk that does not answer. Everything else goes on meanwhile. Main thread.
+// Asks the user what has to be asked before one show goes: it may be on air, have changes that are not saved, or lie on
+// a disk that does not answer. Everything else goes on meanwhile. Main thread.
 class ShowClosing {
 public:
     using Answer = std::function<void(bool mayClose)>;
+    enum Purpose { Close, Quit, Revert }; // who reverts has agreed to lose the changes
 
     explicit ShowClosing(HYDocument& document) : document_(document) {}
 
-    // Who asks while the user is being asked gets the same answer. `isQuitting` only changes what a button is called.
-    void ask(bool isQuitting, Answer then);
+    // Who asks while the user is being asked gets the same answer.
+    void ask(Purpose purpose, Answer then);
     // The user doesn't wait for the save that is under way, since a copy is kept. It goes on until the show closes,
     // which the user may still call off.
     bool leavesSave() const { return leavesSave_; }
@@ -44,7 +45,8 @@ private:
     HYDocument& document_; // has this one
     std::vector<Answer> waiting_;
     int round_ = 0; // of questions
-    bool isQuitting_ = false, mayGoOffAir_ = false, leavesSave_ = false;
+    Purpose purpose_ = Close;
+    bool mayGoOffAir_ = false, leavesSave_ = false;
     Timer looks_;
     std::function<void()> saveEnded_;
     QPointer<QWidget> progress_;

@@ -660,6 +660,23 @@ TEST_F(Saving, AQuitThatIsCancelledAtAnotherShowGivesUpNoFilm) {
     EXPECT_EQ(placeIn(path, *file), path + "/Files/" + file->filenameInBundle());
 }
 
+// Saved as another, which is reverted before the film is in the first.
+TEST_F(Saving, RevertingWaitsUntilTheFormerShowHasItsFilm) {
+    storeNewsShow();
+    const auto show = open(path);
+    const auto file = saveWithFilm(show, folder.filePath("film.png"));
+    const QUrl later = QUrl::fromLocalFile(folder.filePath("Later.hyshow"));
+    show->saver().save(later, HYDocument::SaveAs, [](const Result<void>&) {});
+    EXPECT_TRUE(spinUntil([&] { return show->fileURL() == later; }, 30000));
+    answers = {"Revert"};
+    show->perform("revertDocumentToSaved:", {});
+    EXPECT_FALSE(spinUntil([&] { return show->isClosed(); }, 1000));
+    mayFlush = true;
+    EXPECT_TRUE(spinUntil([&] { return show->isClosed(); }, 30000));
+    for (const QString& package : {path, later.toLocalFile()})
+        EXPECT_EQ(placeIn(package, *file), package + "/Files/" + file->filenameInBundle());
+}
+
 TEST_F(Saving, AFilmThatNobodyWantsWhileItsDiskWritesItDoesNotStay) {
     storeNewsShow();
     const auto files = [&] { return QDir(path + "/Files").entryList(QDir::Files | QDir::Hidden).size(); };
