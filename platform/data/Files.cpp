@@ -43,6 +43,16 @@ void removeAbandonedReplacements(const QString& folder) {
     }
 }
 
+// Gives a new file the permissions of the one whose place it takes. Many shares refuse that to everybody, and give all
+// files the same: then it may have fewer, but never more.
+bool takePermissions(int file, mode_t wanted) {
+    struct stat status;
+    if (::fstat(file, &status) != 0) return false;
+    const mode_t own = status.st_mode & 07777;
+    if (own == wanted || ::fchmod(file, wanted) == 0) return true;
+    return (errno == EPERM || errno == ENOTSUP) && !(own & ~wanted);
+}
+
 } // namespace
 
 Result<void> writeFileAtomically(const QString& path, const QByteArray& data, unsigned permissions) {
@@ -64,7 +74,7 @@ Result<void> writeFileAtomically(const QString& path, const QByteArray& data, un
 
     FileDescriptor file(number);
     const bool isWritten = file.write(data.constData(), data.size()) &&
-                           (!exists || ::fchmod(file, existing.st_mode & 07777) == 0) && ::fsync(file) == 0 &&
+                           (!exists || takePermissions(file, existing.st_mode & 07777)) && ::fsync(file) == 0 &&
                            file.close() && ::rename(temporary.constData(), QFile::encodeName(target).constData()) == 0;
     if (!isWritten) {
         const Error error = posixError(errno, path);

@@ -139,6 +139,22 @@ TEST_F(Files, CopiesToAShareThatRefusesModes) {
     EXPECT_EQ(status.st_mode & 0777, 0640u);
 }
 
+TEST_F(Files, AreWrittenAgainOnAShareThatRefusesModes) {
+    const testing::SilentVolume share({"--chmod-deny"});
+    if (!share.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    const struct {
+        mode_t mode;
+        bool isWritten;
+    } cases[] = {{0644, true}, {0666, true}, {0600, false}};
+    for (const auto& [mode, isWritten] : cases) {
+        ASSERT_TRUE(writeFileAtomically(share.nearPath("program.jpg"), "first"));
+        ASSERT_EQ(::chmod(share.nearPath("program.jpg").toUtf8(), mode), 0);
+        EXPECT_EQ(bool(writeFileAtomically(share.path("program.jpg"), "second")), isWritten) << mode;
+        EXPECT_EQ(readFile(share.nearPath("program.jpg")).valueOr({}), isWritten ? "second" : "first");
+        ASSERT_TRUE(removeItem(share.nearPath("program.jpg")));
+    }
+}
+
 TEST_F(Files, AReplacementFolderGoesWhenItsProcessHasGone) {
     const QString ours = *replacementFolder(path("show"));
     const pid_t gone = ::fork();
