@@ -6,6 +6,7 @@
 #include "platform/data/Folders.h"
 #include "platform/data/TemporaryFiles.h"
 
+#include <QDateTime>
 #include <QDir>
 #include <QDirIterator>
 #include <QFile>
@@ -29,17 +30,21 @@ QString folderOf(const QString& path) {
     return QFileInfo(path).absolutePath();
 }
 
-// Replacements begin with the machine's name, since others may work on the same volume, and the number of the process.
+// Replacements begin with the machine, since others may work on the same volume, and the number of the process.
 QString replacementPrefix() {
-    return QStringLiteral("Replacement@%1@").arg(QSysInfo::machineHostName());
+    return QStringLiteral("Replacement@%1@%2@")
+        .arg(QSysInfo::machineHostName(), QString::fromLatin1(QSysInfo::machineUniqueId()));
 }
 
-// What processes had half built when they were killed.
+// What processes had half built when they were killed. Copies of a machine have its name and identifier: what is new
+// may be theirs.
 void removeAbandonedReplacements(const QString& folder) {
+    constexpr int longestSave = 6 * 3600; // s
     const QString prefix = replacementPrefix();
-    for (const QString& name : QDir(folder).entryList({prefix + u'*'}, QDir::Dirs | QDir::NoSymLinks)) {
-        const pid_t process = name.mid(prefix.size()).section(u'@', 0, 0).toInt();
-        if (process > 0 && ::kill(process, 0) != 0 && errno == ESRCH) (void)removeItem(folder + u'/' + name);
+    for (const QFileInfo& item : QDir(folder).entryInfoList({prefix + u'*'}, QDir::Dirs | QDir::NoSymLinks)) {
+        const pid_t process = item.fileName().mid(prefix.size()).section(u'@', 0, 0).toInt();
+        const bool isOld = item.lastModified().secsTo(QDateTime::currentDateTime()) > longestSave;
+        if (isOld && process > 0 && ::kill(process, 0) != 0 && errno == ESRCH) (void)removeItem(item.filePath());
     }
 }
 
@@ -134,6 +139,19 @@ QString nearestExisting(QString path) {
     return path;
 }
 
+// Whether all that is made in the folder belongs to whom it belongs itself, as on shares and disks where nothing
+// belongs to who writes it. Anywhere else the folder is a stranger's, who could exchange what we build there.
+bool givesAllToItsOwner(const QString& folder) {
+    struct stat owners, made;
+    QByteArray trial = QFile::encodeName(folder + "/XXXXXX");
+    if (::lstat(QFile::encodeName(folder).constData(), &owners) != 0 || !S_ISDIR(owners.st_mode) ||
+        !::mkdtemp(trial.data()))
+        return false;
+    const bool isSame = ::lstat(trial.constData(), &made) == 0 && made.st_uid == owners.st_uid;
+    ::rmdir(trial.constData());
+    return isSame;
+}
+
 } // namespace
 
 QString temporaryFolderOnVolume(const QString& path) {
@@ -151,7 +169,7 @@ QString temporaryFolderOnVolume(const QString& path) {
         if (folder == u"/") break;
     }
     for (const QString& folder : above)
-        if (makePrivateFolder(folder + name)) return folder + name;
+        if (makePrivateFolder(folder + name) || givesAllToItsOwner(folder + name)) return folder + name;
     return {};
 }
 

@@ -8,6 +8,7 @@
 #include <QFileInfo>
 #include <QTemporaryDir>
 #include <csignal>
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -155,6 +156,26 @@ TEST_F(Files, AreWrittenAgainOnAShareThatRefusesModes) {
     }
 }
 
+// On many network disks everything belongs to one user, whoever writes it.
+TEST_F(Files, AreBuiltInTheSameFolderThoughItIsSomebodyElses) {
+    const testing::SilentVolume share({"--force-user=nobody", "--force-group=nogroup"});
+    if (!share.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    ASSERT_TRUE(QDir().mkpath(share.path("Shows/News.hyshow")));
+    const QString common = temporaryFolderOnVolume(share.path("Shows/News.hyshow"));
+    for (int save = 0; save < 5; ++save) {
+        const auto folder = replacementFolder(share.path("Shows/News.hyshow"));
+        ASSERT_TRUE(folder) << save;
+        EXPECT_EQ(QFileInfo(*folder).path(), common);
+        ASSERT_TRUE(removeItem(*folder));
+    }
+
+    // A stranger's folder on a disk where things belong to who makes them.
+    const testing::SilentVolume disk;
+    const QString strangers = temporaryFolderOnVolume(disk.path("Shows"));
+    ASSERT_EQ(::chown(strangers.toUtf8(), 12345, 12345), 0);
+    EXPECT_NE(temporaryFolderOnVolume(disk.path("Shows")), strangers);
+}
+
 TEST_F(Files, AReplacementFolderGoesWhenItsProcessHasGone) {
     const QString ours = *replacementFolder(path("show"));
     const pid_t gone = ::fork();
@@ -162,6 +183,10 @@ TEST_F(Files, AReplacementFolderGoesWhenItsProcessHasGone) {
     ASSERT_EQ(::waitpid(gone, nullptr, 0), gone);
     const QString abandoned = QString(ours).replace(QString("@%1@").arg(::getpid()), QString("@%1@").arg(gone));
     ASSERT_TRUE(QDir().mkpath(abandoned + "/News.hyshow"));
+    ASSERT_TRUE(replacementFolder(path("show")));
+    EXPECT_TRUE(QFileInfo::exists(abandoned)) << "may be that of a copy of this machine";
+    const timespec times[] = {{.tv_sec = ::time(nullptr) - 24 * 3600}, {.tv_sec = ::time(nullptr) - 24 * 3600}};
+    ASSERT_EQ(::utimensat(AT_FDCWD, abandoned.toUtf8(), times, 0), 0);
     ASSERT_TRUE(replacementFolder(path("show")));
     EXPECT_FALSE(QFileInfo::exists(abandoned));
     EXPECT_TRUE(QFileInfo::exists(ours));
