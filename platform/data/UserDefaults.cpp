@@ -14,13 +14,14 @@
 #include <QFileInfo>
 #include <QLocale>
 #include <QStandardPaths>
+#include <cerrno>
 #include <sys/stat.h>
 
 namespace vela {
 
 namespace {
 
-constexpr Seconds writeDelay(0.5);
+constexpr Seconds writeDelay(0.5), longestDelay(60);
 constexpr unsigned ownerOnly = 0600; // settings name accounts, servers and files
 
 const Queue& writingQueue() {
@@ -88,8 +89,9 @@ struct UserDefaults::State {
     bool isScheduled = false;
 
     Result<QVariantMap> read() const {
-        if (!QFileInfo::exists(path)) return QVariantMap();
         auto values = readDictionaryFile(path);
+        // Any other fault may pass, and what is stored must still be there then.
+        if (!values && values.error().is(PosixErrorDomain, ENOENT)) return QVariantMap();
         if (values || values.error().domain() != CocoaErrorDomain) return values;
         // The file was damaged by somebody else. The user starts anew, and it is kept for whoever can mend it.
         const QString aside = path + QStringLiteral(".damaged");
@@ -101,6 +103,21 @@ struct UserDefaults::State {
     Result<void> write(const QVariantMap& settings) const {
         const auto data = writePropertyList(settings);
         return data ? writeFileAtomically(path, *data, ownerOnly) : data.error();
+    }
+
+    // Many changes are written together. What can't be written, as on a full disk, is tried again, ever more rarely.
+    static void writeLater(UserDefaults& defaults, Seconds delay) {
+        std::lock_guard lock(defaults.state_->mutex);
+        if (std::exchange(defaults.state_->isScheduled, true)) return;
+        writingQueue().after(delay, [weak = weakOf(&defaults), delay] {
+            const auto self = weak.lock();
+            if (!self) return;
+            {
+                std::lock_guard lock(self->state_->mutex);
+                self->state_->isScheduled = false;
+            }
+            if (!self->synchronize()) writeLater(*self, std::min(2 * delay, longestDelay));
+        });
     }
 
     // Brings file and memory together. Answers the keys that other processes have changed.
@@ -255,21 +272,8 @@ void UserDefaults::removeAll() {
     changed();
 }
 
-// Many changes are written together.
 void UserDefaults::changed() {
-    {
-        std::lock_guard lock(state_->mutex);
-        if (!std::exchange(state_->isScheduled, true))
-            writingQueue().after(writeDelay, [weak = weakOf(this)] {
-                auto defaults = weak.lock();
-                if (!defaults) return;
-                {
-                    std::lock_guard lock(defaults->state_->mutex);
-                    defaults->state_->isScheduled = false;
-                }
-                defaults->synchronize();
-            });
-    }
+    State::writeLater(*this, writeDelay);
     NotificationCenter::shared().post(UserDefaultsDidChangeNotification, this);
 }
 

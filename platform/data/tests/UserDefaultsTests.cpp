@@ -95,6 +95,16 @@ TEST_F(Defaults, AreWrittenByThemselvesAndKeepTheirKinds) {
     EXPECT_EQ(again->value("real").typeId(), QMetaType::Double);
 }
 
+TEST_F(Defaults, AreWrittenWhenTheirDiskTakesThemAgain) {
+    const QString folder = QFileInfo(path_).path();
+    ASSERT_TRUE(QDir().rename(folder, folder + "-away"));
+    ASSERT_TRUE(QFile(folder).open(QFile::WriteOnly)); // nothing can be written below
+    defaults_->setValue("key", "value");
+    EXPECT_FALSE(testing::spinUntil([&] { return QFileInfo(folder).isDir(); }, 1000));
+    ASSERT_TRUE(QFile::remove(folder) && QDir().rename(folder + "-away", folder));
+    EXPECT_TRUE(testing::spinUntil([&] { return QFileInfo::exists(path_); }));
+}
+
 TEST_F(Defaults, ThreadsMayEachChangeTheirPart) {
     constexpr int threadCount = 4, rounds = 300;
     std::atomic<int> calls = 0;
