@@ -177,11 +177,13 @@ std::optional<size_t> ChildProcess::read(std::span<uint8_t> into, Seconds patien
     return count > 0 ? std::optional(size_t(count)) : std::nullopt;
 }
 
-bool startDetached(const QString& program, const QStringList& arguments, std::function<void(int)> onEnd) {
+bool startDetached(const QString& program, const QStringList& arguments, std::function<void(int)> onEnd,
+                   int errorFile) {
     const QString path = QStandardPaths::findExecutable(program);
     const FileDescriptor nowhere(open("/dev/null", O_RDWR | O_CLOEXEC));
     if (path.isEmpty() || nowhere < 0) return false;
-    const pid_t child = spawn(wordsFor(path, arguments), nowhere, nowhere, nowhere, onEnd ? Bond::Reaped : Bond::None);
+    const pid_t child = spawn(wordsFor(path, arguments), nowhere, nowhere, errorFile < 0 ? int(nowhere) : errorFile,
+                              onEnd ? Bond::Reaped : Bond::None);
     if (child < 0) return false;
     if (!onEnd) return reap(child) == 0;
     std::thread([child, onEnd = std::move(onEnd)] {

@@ -40,11 +40,12 @@ private:
     const std::shared_ptr<State> state_;
 };
 
-// Starts another program that goes on without us, has nothing to read and writes into nothing. False when there is
-// none. On air it is the way to do so: Qt copies the whole process for that, and meanwhile no thread gets memory.
-// `onEnd` gets the exit status on a thread of its own, if we are still there.
+// Starts another program that goes on without us, has nothing to read and writes into nothing, but for its errors if it
+// gets a file of the caller's for them. False when there is none. On air it is the way to do so: Qt copies the whole
+// process for that, and meanwhile no thread gets memory. `onEnd` gets the exit status on a thread of its own, if we are
+// still there.
 bool startDetached(const QString& program, const QStringList& arguments = {},
-                   std::function<void(int status)> onEnd = {});
+                   std::function<void(int status)> onEnd = {}, int errorFile = -1);
 
 // Splits a text as a shell would, by blanks, quotes and backslashes, but expands nothing. None while a quote is open.
 std::optional<QStringList> splitArguments(const QString& text);

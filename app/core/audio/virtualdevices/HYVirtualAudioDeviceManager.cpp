@@ -6,15 +6,16 @@
 #include "libs/virtualaudio/HYAudioVirtualDriverComLink.h"
 #include "libs/virtualaudio/HYSharedSemaphore.h"
 #include "libs/virtualaudio/VirtualDriverTransaction.h"
+#include "platform/data/ChildProcess.h"
 #include "platform/object/NotificationCenter.h"
 
 #include <QCoreApplication>
 #include <QDeadlineTimer>
-#include <QProcess>
 #include <QRandomGenerator>
 #include <algorithm>
 #include <csignal>
 #include <thread>
+#include <unistd.h>
 
 namespace vela {
 
@@ -69,8 +70,11 @@ std::optional<Error> writeCaptureDevice(const QString& name, const QString& uid)
 // The driver ends by itself when another one runs, or when no application does any more.
 void launchDriver() {
     const QString program = QCoreApplication::applicationDirPath() + "/velaCast-VirtualAudioDriver";
-    qint64 process = 0;
-    if (!QProcess::startDetached(program, {QString::number(QCoreApplication::applicationPid())}, {}, &process)) {
+    const auto hasEnded = std::make_shared<std::atomic<bool>>(false);
+    // What it writes to the log is in ours.
+    if (!startDetached(
+            program, {QString::number(QCoreApplication::applicationPid())}, [hasEnded](int) { *hasEnded = true; },
+            STDERR_FILENO)) {
         HYDiagnostics::shared().log(QStringLiteral("The virtual audio driver can't be started: %1").arg(program));
         return;
     }
@@ -81,7 +85,7 @@ void launchDriver() {
                findSharedMemoryBuffer(table, HYAudioSharedMemoryRingBufferClientInfoIPCReferenceName_velaCast) == 0;
     };
     const QDeadlineTimer deadline(DriverPatience);
-    while (kill(pid_t(process), 0) == 0 && !isReady() && !deadline.hasExpired())
+    while (!*hasEnded && !isReady() && !deadline.hasExpired())
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
 }
 
