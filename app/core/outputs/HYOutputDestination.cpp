@@ -1,11 +1,14 @@
 #include "app/core/outputs/HYOutputDestination.h"
 
+#include "app/base/shell/diagnostics/HYDiagnostics.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
+#include "app/core/outputs/HYOutputDestinationError.h"
 #include "app/core/show/Show.h"
 #include "app/core/undo/HYUndoManager.h"
 #include "platform/data/PropertyList.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
 #include "platform/threads/ThreadChecks.h"
@@ -16,6 +19,10 @@ namespace {
 
 QString textOf(const QUuid& uuid) {
     return uuid.toString(QUuid::WithoutBraces).toUpper();
+}
+
+Error outputError(HYOutputDestinationError::Code code) {
+    return HYOutputDestinationError::errorWithCode(code);
 }
 
 bool isValidTitle(const QString& title) {
@@ -46,19 +53,18 @@ void HYOutputDestination::setup() {
         const auto isAllowed = [&](const Reach& reach) { return allowed.contains(reach); };
         const auto show = context_->document();
         const bool isOpening = show && show->documentIsOpening(); // it is restored when that has ended
+        if (!heldBack()) troubles->withdraw(strange);
         if (wasLiveWhenSaved_ && !isOpening && std::ranges::any_of(reaches(), isAllowed)) restoreActivity();
     }));
-    // What the user sets after a failure may have mended it.
-    const auto before = std::make_shared<QVariantMap>(settings->apiRepresentation());
-    tokens_.push_back(observe(this, "summaryText", [weak = weakOf(this), before](const Change&) {
-        dispatch_async_to_main_if_needed([weak, before] {
-            const auto self = weak.lock();
-            if (!self || self->isCleanedUp()) return;
-            const QVariantMap now = self->settings->apiRepresentation();
-            if (std::exchange(*before, now) == now || self->isActive()) return;
-            for (const QString& subject : {failure, notice}) self->troubles->tell(subject, {});
-        });
-    }));
+    follow("summaryText", &HYOutputDestination::settingsMayHaveChanged);
+}
+
+// What the user sets after a failure may have mended it.
+void HYOutputDestination::settingsMayHaveChanged() {
+    if (!failedWith_ || isCleanedUp() || isActive() || settings->chosenByHand() == *failedWith_) return;
+    failedWith_.reset();
+    run_.reset();
+    for (const QString& subject : {notice, news, strange}) troubles->withdraw(subject);
 }
 
 void HYOutputDestination::joinShow() {
@@ -198,10 +204,122 @@ void HYOutputDestination::restoreActivity() {
     wasLiveWhenSaved_ = wasLiveWhenSaved_ && heldBack();
 }
 
+// ---- Running
+
 void HYOutputDestination::start() {
-    if (!isActive())
-        for (const QString& subject : {failure, notice}) troubles->withdraw(subject);
+    requireMainThread();
+    if (!isActive()) {
+        run_.reset();
+        for (const QString& subject : {notice, news, strange}) troubles->withdraw(subject);
+    }
     begin();
+}
+
+void HYOutputDestination::begin() {
+    if (isWanted_) return didStart(outputError(HYOutputDestinationError::AlreadyActive));
+    if (!mayRun()) return;
+    isWanted_ = owesAnswer_ = true;
+    if (step_ == Step::Off) tryToRun(); // else once it has ended
+}
+
+void HYOutputDestination::stopWithError(const Error& reason) {
+    requireMainThread();
+    const Error notActive = outputError(HYOutputDestinationError::NotActive);
+    const auto callOff = [this, notActive] {
+        if (std::exchange(owesAnswer_, false)) didStart(notActive);
+        didStop(notActive);
+    };
+    const bool isEnding = step_ == Step::Off || step_ == Step::Ending;
+    if (isEnding) isWanted_ = false;
+    if (isEnding) return callOff();
+    if (step_ != Step::Running) return finish(reason, {}, callOff);
+    finish(reason, {}, [this, reason, seconds = hostSeconds() - ranSince_] { tellStop(reason, seconds); });
+}
+
+bool HYOutputDestination::take(Step step) {
+    pause_.cancel();
+    step_ = step;
+    const auto turn = turn_ = std::make_shared<const char>();
+    updateLiveState();
+    return turn == turn_;
+}
+
+auto HYOutputDestination::duringThisStep(Done next) -> Done {
+    return [weak = weakOf(this), turn = std::weak_ptr(turn_), next = std::move(next)](const Error& error) {
+        if (const auto self = weak.lock(); self && !turn.expired()) next(error);
+    };
+}
+
+void HYOutputDestination::tryToRun() {
+    hasRun_ = false;
+    if (take(Step::Beginning)) beginRun(duringThisStep([this](const Error& error) { didTryToRun(error); }));
+}
+
+void HYOutputDestination::didTryToRun(const Error& error) {
+    if (error) return runDidFail(error);
+    hasRun_ = true;
+    owesAnswer_ = false;
+    ranSince_ = hostSeconds();
+    if (!take(Step::Running)) return;
+    presentDetails(detailsOfRun());
+    runDidBegin();
+    if (const QString name = kind().usageName; !name.isEmpty())
+        HYDiagnostics::shared().reportEventWithName(name + "Started", usageAtStart());
+    didStart({});
+}
+
+void HYOutputDestination::runDidFail(const Error& reason) {
+    const bool wasRunning = step_ == Step::Running;
+    const double seconds = wasRunning ? hostSeconds() - ranSince_ : 0;
+    const auto goingOn = reason && isInShow_ ? goesOnAfter(reason, seconds) : std::nullopt;
+    if (reason) tellFailure(reason, goingOn);
+    const bool isRefused = !wasRunning && !goingOn && std::exchange(owesAnswer_, false);
+    finish(reason, goingOn, [this, reason, wasRunning, isRefused, seconds] {
+        if (wasRunning) tellStop(reason, seconds);
+        if (isRefused) didStart(reason);
+    });
+}
+
+void HYOutputDestination::finish(const Error& reason, const std::optional<GoingOn>& goingOn, const Block& told) {
+    isWanted_ = goingOn.has_value();
+    take(Step::Ending);
+    if (!goingOn) presentDetails(Details::Settings);
+    endRun(reason, goingOn.has_value(),
+           duringThisStep([this, goingOn, told](const Error&) { didFinish(goingOn, told); }));
+}
+
+void HYOutputDestination::didFinish(const std::optional<GoingOn>& goingOn, const Block& told) {
+    if (goingOn && !isWanted_) return finish({}, {}, told); // it was stopped meanwhile
+    take(goingOn ? Step::Pausing : Step::Off);
+    told(); // whoever hears that may start or stop it
+    if (step_ == Step::Off && isWanted_) return tryToRun();
+    if (step_ != Step::Pausing) return;
+    if (goingOn->pause == Seconds(0)) return tryToRun();
+    pause_ = Timer::once(Queue::main(), goingOn->pause, [weak = weakOf(this)] {
+        if (const auto self = weak.lock(); self && self->step_ == Step::Pausing) self->tryToRun();
+    });
+}
+
+void HYOutputDestination::tellStop(const Error& reason, double secondsRunning) {
+    logEvent(QStringLiteral("Stopped"));
+    QVariantMap usage{{"Duration", secondsRunning}};
+    if (reason) usage["Error"] = reason.localizedDescription();
+    if (const QString name = kind().usageName; !name.isEmpty())
+        HYDiagnostics::shared().reportEventWithName(name + "Stopped", usage);
+    didStop(reason);
+}
+
+void HYOutputDestination::tellFailure(const Error& reason, const std::optional<GoingOn>& goingOn) {
+    if (!goingOn) return logError(reason);
+    const auto level = goingOn->isForUser ? HYLogEventLevel::error : HYLogEventLevel::warning;
+    log(level, reason.localizedDescription(), goingOn->advice, news);
+}
+
+std::optional<HYLiveState> HYOutputDestination::runningState() const {
+    const Step step = step_;
+    if (step == Step::Running) return isHeldUp() ? HYLiveState::LiveStartup : HYLiveState::Live;
+    if (step == Step::Off || !showsItsSteps()) return std::nullopt;
+    return step == Step::Ending && hasRun_ ? HYLiveState::LiveShutdown : HYLiveState::LiveStartup;
 }
 
 bool HYOutputDestination::verifyStartConditions() {
@@ -209,7 +327,7 @@ bool HYOutputDestination::verifyStartConditions() {
     const auto reach = heldBack();
     if (!reach) return true;
     log(HYLogEventLevel::error, QStringLiteral("This came with the show: %1").arg(reach->target),
-        QStringLiteral("Allow it, and start again."));
+        QStringLiteral("Allow it, and start again."), strange);
     if (const auto show = context_->document()) NotificationCenter::shared().post(ReachWasRefused, show.get());
     return false;
 }
@@ -226,16 +344,22 @@ void HYOutputDestination::tellWhatIsMissing() {
 }
 
 void HYOutputDestination::log(HYLogEventLevel level, const QString& message, const QString& recoveryMessage,
-                              const QString& lost) {
+                              const QString& about) {
     const auto record = troubles();
     const bool isError = level == HYLogEventLevel::error;
-    const QString subject = !lost.isEmpty() ? lost : isError ? failure : notice;
+    const QString subject = !about.isEmpty() ? about : isError ? failure : notice;
     make<HYLogEvent>(message, refOf(this), level, recoveryMessage, [=] { record->withdraw(subject); });
     if (level == HYLogEventLevel::event) return;
+    if (isError)
+        dispatch_async_to_main_if_needed([weak = weakOf(this)] {
+            if (const auto self = weak.lock()) self->failedWith_ = self->settings->chosenByHand();
+        });
+    if (subject == failure) return run_.failed(message, recoveryMessage);
+    const bool callsForUser = isError && !recoveryMessage.isEmpty();
     record->tell(subject, {.text = message,
                            .weight = isError ? Trouble::Weight::Error : Trouble::Weight::Warning,
                            .advice = recoveryMessage,
-                           .kind = recoveryMessage.isEmpty() ? Trouble::Kind::Event : Trouble::Kind::CallsForUser});
+                           .kind = callsForUser ? Trouble::Kind::CallsForUser : Trouble::Kind::Event});
 }
 
 void HYOutputDestination::logError(const Error& error) {

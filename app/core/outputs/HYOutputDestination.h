@@ -1,7 +1,7 @@
 #pragma once
 
+#include "app/base/shell/events/Duty.h"
 #include "app/base/shell/events/HYLogEvent.h"
-#include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/values/HYLiveState.h"
 #include "app/core/outputs/HYOutputDestinationSettings.h"
 #include "app/core/outputs/HYOutputDestinationTemplate.h"
@@ -14,9 +14,9 @@ namespace vela {
 // The base of everything that carries the program, or one source, out of a show. Made and restored by the thread that
 // reads the show; from then on changed on the main thread and read on any.
 //
-// A kind makes its settings, does `begin` and `stopWithError`, tells how they went with `didStart` and `didStop`, and
-// adds itself with `addOutputKind`. One that is fed with frames and a mix derives from HYWriterOutputDestination.
-// Overrides of what is not pure call the base.
+// A kind makes its settings, knows how to `begin` and how to `end`, and adds itself with `addOutputKind`. When it does
+// either, and what is told of it, is the same for all kinds and stands here. One that is fed with frames and a mix
+// derives from HYWriterOutputDestination. Overrides of what is not pure call the base.
 class HYOutputDestination : public Object, public HYLogEventEmitter, public HYHasSourceUses {
     Property<QString> uuid_{this, "uuid"};
 
@@ -86,12 +86,13 @@ public:
     // The operator is told when it is held back from where it would go.
     bool verifyStartConditions();
     bool verifyStopConditions() const { return true; }
-    // The outcomes are told by the notifications below.
+    // Each is answered by one of the notifications below, but for a start of what is not ready. What is started while
+    // it still ends begins when that is over.
     void start();
-    virtual void stopWithError(const Error& reason) = 0;
     void stop() { stopWithError({}); }
-    // Live, or on its way there.
-    virtual bool isActive() const { return isLive(); }
+    virtual void stopWithError(const Error& reason);
+    // Live, on its way there, or wanted again while it still ends.
+    virtual bool isActive() const { return isWanted_ || isLive(); }
     // Once the show is open: starts what was live when the show was saved, if the kind `resumes`. What is held back
     // starts once the user allows it.
     virtual void restoreActivity();
@@ -104,7 +105,7 @@ public:
     // ---- Telling the operator. From any thread.
 
     Property<Ref<Troubles>> troubles{this, "troubles", make<Troubles>()};
-    // What happened. A warning is shown until the run ends, an error until the next start or a change of settings. One
+    // What happened. A warning is shown until the run ends, an error until the next run or a change of settings. One
     // with a recovery message calls for the user.
     void logEvent(const QString& message) { log(HYLogEventLevel::event, message); }
     void logWarning(const QString& message) { log(HYLogEventLevel::warning, message); }
@@ -118,7 +119,7 @@ public:
         log(HYLogEventLevel::error, message, recoveryMessage, subject);
     }
     virtual QString errorRecoveryMessage() const { return {}; }
-    void clearNeedsUserIntervention() { troubles->withdraw(failure); }
+    void clearNeedsUserIntervention() { run_.reset(); }
 
 protected:
     void setup() override;
@@ -132,30 +133,86 @@ protected:
     virtual void appear() {}
     virtual void willCleanUp() {}
 
-    // Starts it, if nothing is missing.
-    virtual void begin() = 0;
-    // The base calls `updateLiveState` when the readiness changes, a kind when it starts or stops.
+    // ---- What a kind does. Main thread.
+
+    using Done = std::function<void(const Error&)>; // called on the main thread; a second or late call does nothing
+
+    // Whether a start may be tried: nothing is missing.
+    virtual bool mayRun() { return verifyStartConditions(); }
+    // Begins, and tells when it runs, or why it can't.
+    virtual void beginRun(const Done& /*begun*/) {}
+    // Comes after each `beginRun`, also one that has failed or is not over. When `ended` is called the next may begin.
+    // If it `goesOn`, it begins again soon; should it be stopped before that, another end comes, which is the last.
+    virtual void endRun(const Error& /*reason*/, bool /*goesOn*/, const Done& ended) { ended({}); }
+    // Ends a run that can't go on as it is.
+    void runDidFail(const Error& reason);
+    // How it goes on by itself after a failure, if it does. A question: nothing happens yet.
+    struct GoingOn {
+        QString advice;             // for the operator, beside the failure
+        bool isForUser = false;     // there is something to do for him
+        Seconds pause = Seconds(0); // before it begins again
+    };
+    virtual std::optional<GoingOn> goesOnAfter(const Error& /*reason*/, double /*secondsRunning*/) const { return {}; }
+    // Tells the operator, for whom that stays until the next start.
+    virtual void tellFailure(const Error& reason, const std::optional<GoingOn>& goingOn);
+    // A run has begun, also one that goes on.
+    virtual void runDidBegin() { logEvent(QStringLiteral("Started")); }
+    virtual QVariantMap usageAtStart() const { return {}; } // for the diagnostics
+    virtual Details detailsOfRun() const { return Details::Status; }
+    // Whether it is seen as live while it begins and ends.
+    virtual bool showsItsSteps() const { return false; }
+    // It runs, and waits for something that is gone.
+    virtual bool isHeldUp() const { return false; }
+
+    virtual void begin();
+    // The base calls `updateLiveState` when the readiness changes, a kind when it is held up.
     void updateLiveState();
     // LiveStartup, Live or LiveShutdown; none while it does not run.
-    virtual std::optional<HYLiveState> runningState() const = 0;
+    virtual std::optional<HYLiveState> runningState() const;
     // An empty error is success. Errors go to the log file; the operator is told by `logError`.
     void didStart(const Error& error);
     void didStop(const Error& error);
 
 private:
-    static inline const QString failure = QStringLiteral("failure"), notice = QStringLiteral("notice"); // subjects
+    // Subjects of troubles: the run, what is told while it lasts, that it goes on by itself, and whose show it is of.
+    static inline const QString failure = QStringLiteral("failure"), notice = QStringLiteral("notice"),
+                                news = QStringLiteral("news"), strange = QStringLiteral("strange");
+    enum class Step { Off, Beginning, Running, Ending, Pausing };
+
     void log(HYLogEventLevel level, const QString& message, const QString& recoveryMessage = {},
              const QString& subject = {});
     bool isReady() const;
     QString summary() const;
     void tellWhatIsMissing();
+    void settingsMayHaveChanged();
     void report(const QString& notification, const Error& error);
+
+    // False when somebody who has heard of the step has had another one taken.
+    bool take(Step step);
+    Done duringThisStep(Done next);
+    void tryToRun();
+    void didTryToRun(const Error& error);
+    // `told` answers those who wait, once it has ended.
+    void finish(const Error& reason, const std::optional<GoingOn>& goingOn, const Block& told);
+    void didFinish(const std::optional<GoingOn>& goingOn, const Block& told);
+    void tellStop(const Error& reason, double secondsRunning);
 
     const Ref<HYOutputDestinationContext> context_;
     std::atomic<bool> isInShow_ = false, isCleanedUp_ = false;
     bool wasLiveWhenSaved_ = false;
     Token opening_;
     std::vector<Token> tokens_;
+
+    std::atomic<bool> isWanted_ = false;
+    std::atomic<Step> step_ = Step::Off;
+    // The main thread's.
+    bool owesAnswer_ = false;          // to the one who has started it
+    bool hasRun_ = false;              // since it began last
+    double ranSince_ = 0;              // by the host's clock
+    std::shared_ptr<const char> turn_; // of the present step: answers to earlier ones are late
+    Timer pause_;
+    Duty run_{troubles, failure};
+    std::optional<QVariantMap> failedWith_; // the settings of the run that has failed
 };
 
 inline const QString HYOutputDestinationPasteboardType = QStringLiteral("com.nemba.velacast.outputdestination");

@@ -31,6 +31,7 @@ struct HYOutputDestinationTemplate {
     std::function<void(HYOutputDestination&)> prepare;
     // Whether an output that was live when its show was saved starts when that is opened.
     bool resumes = false;
+    QString usageName = {}; // under which the diagnostics hear of its runs; empty: they don't
 
     // Filled in when it is added.
     std::type_index outputClass = typeid(void);

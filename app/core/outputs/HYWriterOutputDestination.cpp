@@ -102,7 +102,7 @@ Ref<NMMOWriter> HYWriterOutputDestination::writer() const {
 }
 
 std::optional<HYLiveState> HYWriterOutputDestination::runningState() const {
-    return outputDispatcher() ? std::optional(HYLiveState::Live) : std::nullopt;
+    return outputDispatcher() ? HYLiveState::Live : HYOutputDestination::runningState();
 }
 
 QVariantMap HYWriterOutputDestination::dictionaryRepresentation() const {

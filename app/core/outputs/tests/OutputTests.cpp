@@ -305,14 +305,15 @@ TEST_F(Outputs, WhatHasFailedIsToldUntilTheNextStartOrAChangeOfSettings) {
         ASSERT_EQ(output->troubles->shown().size(), 1) << "the warning was about the run";
         EXPECT_EQ(output->troubles->gravest().text, "Torn.");
     };
-    ASSERT_NO_FATAL_FAILURE(fail());
-    output->logEvent("Something else");
-    EXPECT_FALSE(output->troubles->isEmpty());
-    output->tape()->length = 60;
-    EXPECT_TRUE(output->troubles->isEmpty());
     for (const QString& advice : {QString(), QStringLiteral("Change the tape.")}) {
-        ASSERT_NO_FATAL_FAILURE(fail()); // and the start ends what failed before
         output->advice = advice;
+        ASSERT_NO_FATAL_FAILURE(fail()); // and the start ends what failed before
+        output->logEvent("Something else");
+        output->tape()->length = output->tape()->length(); // as remote control sends it with every change
+        EXPECT_FALSE(output->troubles->isEmpty());
+        output->tape()->length = output->tape()->length() - 30;
+        EXPECT_TRUE(output->troubles->isEmpty()) << advice.toStdString();
+        ASSERT_NO_FATAL_FAILURE(fail());
     }
 }
 
