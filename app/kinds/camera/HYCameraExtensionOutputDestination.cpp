@@ -3,7 +3,6 @@
 #include "app/base/shell/preferences/SS_PreferencePaneProtocol.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/audio/virtualdevices/HYVirtualAudioDeviceManager.h"
-#include "app/core/outputs/HYOutputDestinationError.h"
 #include "app/core/show/Show.h"
 #include "app/kinds/camera/HYVCamerasManager.h"
 #include "app/kinds/camera/HYVirtualCamera.h"
@@ -100,6 +99,7 @@ void HYCameraExtensionOutputDestination::appear() {
         publishMicrophone();
     }));
     observations_.push_back(audioProvider()->mixConfiguration.observe(this, [this](const auto&) { updateRunning(); }));
+    observations_.push_back(ownSettings()->isExtensionInstalled.observe(this, [this](bool) { updateRunning(); }));
     for (const QString& name : {HYDocumentVideoSizeDidChangeNotification, HYDocumentFrameRateDidChangeNotification})
         observations_.push_back(NotificationCenter::shared().observe(this, name, context()->document().get(),
                                                                      [this](Notification&) { publishCamera(); }));
@@ -169,36 +169,26 @@ void HYCameraExtensionOutputDestination::withdraw() {
     lock.unlock();
 }
 
-void HYCameraExtensionOutputDestination::begin() {
-    if (isRunning_) return didStart(HYOutputDestinationError::errorWithCode(HYOutputDestinationError::AlreadyActive));
-    if (!verifyStartConditions()) return;
+void HYCameraExtensionOutputDestination::beginRun(const Done& begun) {
     isRunning_ = true;
     videoProvider()->startVideoPovider();
     audioProvider()->startAudioProvider();
     updateRunning();
-    logEvent(QStringLiteral("Started"));
-    didStart({});
+    begun({});
 }
 
-void HYCameraExtensionOutputDestination::stopWithError(const Error& reason) {
-    if (!isRunning_.exchange(false))
-        return didStop(HYOutputDestinationError::errorWithCode(HYOutputDestinationError::NotActive));
+void HYCameraExtensionOutputDestination::endRun(const Error&, bool, const Done& ended) {
+    isRunning_ = false;
     videoProvider()->stopVideoProvider();
     audioProvider()->stopAudioProvider();
     updateRunning();
-    logEvent(QStringLiteral("Stopped"));
-    didStop(reason);
+    ended({});
 }
 
 void HYCameraExtensionOutputDestination::updateRunning() {
     if (camera_) camera_->setStarted(isRunning_);
     if (microphone_) *microphone_->mix = isRunning_ ? audioProviderAudioMix() : HYAudioNoMix;
     troubles->tell("camera", isRunning_ ? settings->missing() : Trouble()); // its microphone runs without one
-    updateLiveState();
-}
-
-std::optional<HYLiveState> HYCameraExtensionOutputDestination::runningState() const {
-    return isRunning_ ? std::optional(HYLiveState::Live) : std::nullopt;
 }
 
 void HYCameraExtensionOutputDestination::videoProviderProvidesVideoFrame(HYVideoProvider&,

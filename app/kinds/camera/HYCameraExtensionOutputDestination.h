@@ -34,13 +34,12 @@ public:
     using HYWriterOutputDestination::HYWriterOutputDestination;
 
     bool isAPIStartStoppable() const override { return false; }
-    void stopWithError(const Error& reason) override;
     void videoProviderProvidesVideoFrame(HYVideoProvider& provider, const FrameSupplier& supplier) override;
 
 protected:
-    void begin() override;
+    void beginRun(const Done& begun) override;
+    void endRun(const Error& reason, bool goesOn, const Done& ended) override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
-    std::optional<HYLiveState> runningState() const override;
     void appear() override;
     void willLeaveShow() override;
     void willCleanUp() override;
