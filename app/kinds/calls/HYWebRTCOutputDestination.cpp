@@ -1,12 +1,10 @@
 #include "app/kinds/calls/HYWebRTCOutputDestination.h"
 
-#include "app/base/shell/diagnostics/HYDiagnostics.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/audio/graph/SourceConnections.h"
 #include "app/core/audio/inputs/HYAudioSubgraph.h"
 #include "app/core/audio/players/DeviceSampleBufferPlayer.h"
 #include "app/core/audio/players/NMAudioPlayer.h"
-#include "app/core/outputs/HYOutputDestinationError.h"
 
 namespace vela {
 
@@ -25,7 +23,8 @@ const bool added = addOutputKind<HYWebRTCOutputDestination>(
      .iconType = "HYImageWebRTCType",
      .helpText = "A partner watches the show in a browser, and talks to you off air.",
      .otherWords = "guest call remote",
-     .helpTopic = "HYHTOutputDestinationsWebRTC"});
+     .helpTopic = "HYHTOutputDestinationsWebRTC",
+     .usageName = "WebRTCPlayout"});
 
 } // namespace
 
@@ -107,36 +106,19 @@ void HYWebRTCOutputDestination::willLeaveShow() {
     HYWriterOutputDestination::willLeaveShow();
 }
 
-void HYWebRTCOutputDestination::begin() {
-    if (isRunning_) return didStart(HYOutputDestinationError::errorWithCode(HYOutputDestinationError::AlreadyActive));
-    if (!verifyStartConditions()) return;
-    isRunning_ = true;
+void HYWebRTCOutputDestination::beginRun(const Done& begun) {
     if (const auto engine = audioEngine()) engine->sources().connect(refOf(this));
     const auto own = callSettings();
     audioPlayer->setPlayoutDeviceID(own->audioDeviceUID);
     audioPlayer->setVolume(float(own->audioDeviceVolume()));
     own->call->setOpen(true);
-    updateLiveState();
-    presentDetails(Details::Status);
-    logEvent(QStringLiteral("Started"));
-    HYDiagnostics::shared().reportEventWithName("WebRTCPlayoutStarted", {});
-    didStart({});
+    begun({});
 }
 
-void HYWebRTCOutputDestination::stopWithError(const Error& reason) {
-    if (!isRunning_.exchange(false))
-        return didStop(HYOutputDestinationError::errorWithCode(HYOutputDestinationError::NotActive));
+void HYWebRTCOutputDestination::endRun(const Error&, bool, const Done& ended) {
     callSettings()->call->setOpen(false);
     if (const auto engine = audioEngine()) engine->sources().disconnect(refOf(this));
-    updateLiveState();
-    presentDetails(Details::Settings);
-    logEvent(QStringLiteral("Stopped"));
-    HYDiagnostics::shared().reportEventWithName("WebRTCPlayoutStopped", {});
-    didStop(reason);
-}
-
-std::optional<HYLiveState> HYWebRTCOutputDestination::runningState() const {
-    return isRunning_ ? std::optional(HYLiveState::Live) : std::nullopt;
+    ended({});
 }
 
 void HYWebRTCOutputDestination::partnerDidChange(bool isThere) {

@@ -35,7 +35,6 @@ public:
     explicit HYWebRTCOutputDestination(const Ref<HYOutputDestinationContext>& context);
 
     Ref<HYWebRTCOutputSettings> callSettings() const;
-    void stopWithError(const Error& reason) override;
     QVariantMap dictionaryForDuplicate() const override;
     void videoProviderProvidesVideoFrame(HYVideoProvider& provider, const FrameSupplier& supplier) override;
 
@@ -53,9 +52,9 @@ public:
     void removeAudioDelegate(const HYAudioDataProviderDelegate* delegate) override;
 
 protected:
-    void begin() override;
+    void beginRun(const Done& begun) override;
+    void endRun(const Error& reason, bool goesOn, const Done& ended) override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
-    std::optional<HYLiveState> runningState() const override;
     void didJoinShow() override;
     void willLeaveShow() override;
 
@@ -64,7 +63,6 @@ private:
     void partnerDidChange(bool isThere);
     void tellWhetherPartnerIsHeard();
 
-    std::atomic<bool> isRunning_ = false;
     std::atomic<bool> isPartnerHeard_ = true; // not while the headphones are pulled out
     std::vector<Token> observations_;
     Property<Weak<HYAudioSubgraph>> subgraph_{this, "subgraph"};
