@@ -1,6 +1,5 @@
 #include "app/core/outputs/kinds/HYAudioOutputDestination.h"
 
-#include "app/base/shell/diagnostics/HYDiagnostics.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/audio/outputs/EngineOutputs.h"
@@ -27,7 +26,8 @@ const bool added =
                                              .iconType = HYImageAudioAuxOutputType,
                                              .helpText = "Plays an audio mix on a sound device.",
                                              .otherWords = "loudspeakers speakers headphones monitor sound",
-                                             .helpTopic = "HYHTOutputDestinationsAudioAux"});
+                                             .helpTopic = "HYHTOutputDestinationsAudioAux",
+                                             .usageName = "AudioPlayout"});
 
 Error outputError(HYOutputDestinationError::Code code) {
     return HYOutputDestinationError::errorWithCode(code);
@@ -154,25 +154,20 @@ Ref<HYAudioOutputDestinationSettings> HYAudioOutputDestination::ownSettings() co
     return std::static_pointer_cast<HYAudioOutputDestinationSettings>(settings());
 }
 
-void HYAudioOutputDestination::begin() {
-    if (isRunning_) return didStart(outputError(HYOutputDestinationError::AlreadyActive));
+bool HYAudioOutputDestination::mayRun() {
     ownSettings()->lookUpDevice(); // the default may be another one by now
-    if (!verifyStartConditions()) return;
-    if (const auto connected = connect(); !connected) {
-        logError(connected.error());
-        return didStart(connected.error());
-    }
-    isRunning_ = ownSettings()->keepsDevice = true;
-    audioProvider()->startAudioProvider();
-    followChanges();
-    updateLiveState();
-    logEvent(QStringLiteral("Started"));
-    HYDiagnostics::shared().reportEventWithName("AudioPlayoutStarted");
-    didStart({});
+    return HYWriterOutputDestination::mayRun();
 }
 
-void HYAudioOutputDestination::stopWithError(const Error& reason) {
-    if (!isRunning_.exchange(false)) return didStop(outputError(HYOutputDestinationError::NotActive));
+void HYAudioOutputDestination::beginRun(const Done& begun) {
+    if (const auto connected = connect(); !connected) return begun(connected.error());
+    ownSettings()->keepsDevice = true;
+    audioProvider()->startAudioProvider();
+    followChanges();
+    begun({});
+}
+
+void HYAudioOutputDestination::endRun(const Error&, bool, const Done& ended) {
     runTokens_.clear();
     retryTimer_.cancel();
     disconnect();
@@ -180,10 +175,7 @@ void HYAudioOutputDestination::stopWithError(const Error& reason) {
     ownSettings()->keepsDevice = false;
     ownSettings()->lookUpDevice();
     audioProvider()->stopAudioProvider();
-    updateLiveState();
-    logEvent(QStringLiteral("Stopped"));
-    HYDiagnostics::shared().reportEventWithName("AudioPlayoutStopped");
-    didStop(reason);
+    ended({});
 }
 
 // The timer finds a device that has failed and is well again, and channels that have become free.
@@ -200,7 +192,7 @@ void HYAudioOutputDestination::followChanges() {
 }
 
 void HYAudioOutputDestination::keepPlaying() {
-    if (!isRunning_) return;
+    if (!ownSettings()->keepsDevice) return;
     const auto connected = connect();
     Trouble trouble = ownSettings()->missing();
     if (!connected && trouble.text.isEmpty())
@@ -242,10 +234,6 @@ void HYAudioOutputDestination::disconnect() {
 
 QString HYAudioOutputDestination::errorRecoveryMessage() const {
     return QStringLiteral("Connect the device, or choose another one.");
-}
-
-std::optional<HYLiveState> HYAudioOutputDestination::runningState() const {
-    return isRunning_ ? std::optional(HYLiveState::Live) : std::nullopt;
 }
 
 } // namespace vela

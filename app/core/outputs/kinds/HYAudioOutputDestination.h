@@ -45,13 +45,13 @@ public:
     using HYWriterOutputDestination::HYWriterOutputDestination;
 
     bool isVideoContentProducer() const override { return false; }
-    void stopWithError(const Error& reason) override;
     QString errorRecoveryMessage() const override;
 
 protected:
-    void begin() override;
+    bool mayRun() override;
+    void beginRun(const Done& begun) override;
+    void endRun(const Error& reason, bool goesOn, const Done& ended) override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
-    std::optional<HYLiveState> runningState() const override;
 
 private:
     struct Route {
@@ -67,7 +67,6 @@ private:
     void followChanges();
     void keepPlaying();
 
-    std::atomic<bool> isRunning_ = false;
     // The main thread's.
     std::optional<Route> route_;
     std::vector<Token> runTokens_;
