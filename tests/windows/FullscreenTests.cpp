@@ -218,6 +218,35 @@ TEST_F(Fullscreen, ComesBackWithItsShowButNotOverAnotherOrTheOperator) {
     manager->stopForGood();
 }
 
+// Most projectors are switched on last.
+TEST_F(Fullscreen, ComesBackOnceItsScreenIsThere) {
+    const QList<std::pair<const char*, const char*>> both{{"Desk", "640/100x800/100+0+0"},
+                                                          {"Hall", "640/100x800/100+640+0"}};
+    QVariantList stored;
+    {
+        const Screens screens(both);
+        output->settings->setValueForKey("screenName", "Hall");
+        output->start();
+        stored = manager->dictionaryRepresentations();
+        output->stop();
+    }
+    manager->restoreWithDictionaryRepresentations(stored);
+    manager->restoreActivity();
+    const auto back = manager->toArray().at(0);
+    EXPECT_EQ(back->liveState(), HYLiveState::LiveStartup);
+    EXPECT_TRUE(spinUntil([&] { return back->troubles->gravest().text == "Hall is not connected"; }, 10000));
+    EXPECT_FALSE(pictureWindow());
+    {
+        const Screens screens(both);
+        ASSERT_TRUE(spinUntil([] { return pictureWindow() != nullptr; }, 60000));
+        EXPECT_EQ(pictureWindow()->screen()->name(), "Hall");
+        EXPECT_EQ(back->liveState(), HYLiveState::Live);
+        EXPECT_TRUE(back->troubles->isEmpty());
+        back->stop();
+    }
+    EXPECT_FALSE(pictureWindow());
+}
+
 TEST_F(Fullscreen, SeenAsASourceItRunsItsOwnSourceOnlyWhileItIsLookedAt) {
     auto seen = make<HYOutputDestinationAsSource>(output);
     EXPECT_TRUE(seen->hasVideo() && !seen->hasAudio() && !source->active());

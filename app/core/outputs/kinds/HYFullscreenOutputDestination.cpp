@@ -1,6 +1,5 @@
 #include "app/core/outputs/kinds/HYFullscreenOutputDestination.h"
 
-#include "app/base/shell/diagnostics/HYDiagnostics.h"
 #include "app/base/shell/diagnostics/NMDiagnostics.h"
 #include "app/base/shell/windows/SharedWindows.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
@@ -121,7 +120,8 @@ const bool added = [] {
          .helpText = "Shows the program or a source on a whole screen or projector.",
          .otherWords = "full big screen beamer hdmi display monitor picture second",
          .helpTopic = "HYHTOutputDestinationsFullscreen",
-         .resumes = true});
+         .resumes = true,
+         .usageName = "Fullscreen"});
 }();
 
 } // namespace
@@ -192,9 +192,13 @@ Ref<HYOutputDestinationSettings> HYFullscreenOutputDestination::makeSettings() {
     return make<HYFullscreenSettings>(context(), videoProvider(), nullptr);
 }
 
+Ref<HYFullscreenSettings> HYFullscreenOutputDestination::ownSettings() const {
+    return std::static_pointer_cast<HYFullscreenSettings>(settings());
+}
+
 // The operator's own screen is covered only when it is named: it never replaces one that is missing.
 QScreen* HYFullscreenOutputDestination::chosenScreen() const {
-    const QString name = std::static_pointer_cast<HYFullscreenSettings>(settings())->screenName;
+    const QString name = ownSettings()->screenName;
     QList<QScreen*> screens = QGuiApplication::screens();
     screens.removeIf([&](const auto* screen) { return name.isEmpty() ? isInUse(screen) : screen->name() != name; });
     const auto empty = std::ranges::find_if_not(screens, hasWindow);
@@ -203,8 +207,7 @@ QScreen* HYFullscreenOutputDestination::chosenScreen() const {
 
 Error HYFullscreenOutputDestination::screenIsMissing() const {
     constexpr int code = HYOutputDestinationError::DeviceUnavailable;
-    if (!std::static_pointer_cast<HYFullscreenSettings>(settings())->screenName().isEmpty())
-        return HYOutputDestinationError::errorWithCode(code);
+    if (!ownSettings()->screenName().isEmpty()) return HYOutputDestinationError::errorWithCode(code);
     const Trouble reason = noFreeScreen();
     return Error::describing(HYOutputDestinationError::domain, code, reason.text,
                              reason.advice.isEmpty()
@@ -212,24 +215,14 @@ Error HYFullscreenOutputDestination::screenIsMissing() const {
                                  : reason.advice);
 }
 
-void HYFullscreenOutputDestination::begin() {
-    if (!verifyStartConditions()) return;
-    if (window_) return didStart(HYOutputDestinationError::errorWithCode(HYOutputDestinationError::AlreadyActive));
+void HYFullscreenOutputDestination::beginRun(const Done& begun) {
     QScreen* screen = chosenScreen();
-    if (!screen || (isComingBack_ && isInUse(screen))) {
-        const Error error = screen ? screenIsInUse(*screen) : screenIsMissing();
-        logError(error);
-        return didStart(error);
-    }
-    openWindow(screen);
+    if (screen && isComingBack_ && isInUse(screen)) return begun(screenIsInUse(*screen));
+    const bool waits = !screen && isComingBack_ && !ownSettings()->screenName().isEmpty();
+    if (!screen && !waits) return begun(screenIsMissing());
+    waits ? waitForScreen() : openWindow(screen);
     videoProvider()->startVideoPovider();
-    runningOutputs().add(refOf(this));
-    moveAllWindowsAway();
-    watchOpeningWindows();
-    updateLiveState();
-    logEvent(QStringLiteral("Started"));
-    HYDiagnostics::shared().reportEventWithName("FullscreenStarted");
-    didStart({});
+    begun({});
 }
 
 void HYFullscreenOutputDestination::restoreActivity() {
@@ -238,7 +231,20 @@ void HYFullscreenOutputDestination::restoreActivity() {
     isComingBack_ = false;
 }
 
+// A projector is often switched on after the show was opened.
+void HYFullscreenOutputDestination::waitForScreen() {
+    troubles->tell("screen", ownSettings()->missing());
+    screenToken_ = settings->observe(this, "summary", [this](const Change&) {
+        QScreen* screen = chosenScreen();
+        if (!screen || isInUse(screen)) return;
+        troubles->withdraw("screen");
+        openWindow(screen);
+        updateLiveState();
+    });
+}
+
 void HYFullscreenOutputDestination::openWindow(QScreen* screen) {
+    screenToken_.reset();
     window_ = new PictureWindow(screen);
     giveWindow(context()->document(), window_);
     window_->onDismiss = [weak = weakOf(this)] {
@@ -248,8 +254,13 @@ void HYFullscreenOutputDestination::openWindow(QScreen* screen) {
         if (const auto self = weak.lock(); self && self->window_) self->screenDidChange();
     };
     hasScreen_ = true;
-    std::lock_guard lock(mutex_);
-    inlet_ = window_->inlet();
+    {
+        std::lock_guard lock(mutex_);
+        inlet_ = window_->inlet();
+    }
+    runningOutputs().add(refOf(this));
+    moveAllWindowsAway();
+    watchOpeningWindows();
 }
 
 void HYFullscreenOutputDestination::screenDidChange() {
@@ -264,21 +275,19 @@ void HYFullscreenOutputDestination::screenDidChange() {
     updateLiveState();
 }
 
-void HYFullscreenOutputDestination::stopWithError(const Error& reason) {
-    if (!window_) return didStop(HYOutputDestinationError::errorWithCode(HYOutputDestinationError::NotActive));
+void HYFullscreenOutputDestination::endRun(const Error&, bool, const Done& ended) {
+    screenToken_.reset();
     videoProvider()->stopVideoProvider();
     runningOutputs().remove(this);
     {
         std::lock_guard lock(mutex_);
         inlet_ = nullptr;
     }
-    window_->hide();
-    std::exchange(window_, nullptr)->deleteLater(); // it may be the one that calls
+    if (window_) window_->hide();
+    if (window_) std::exchange(window_, nullptr)->deleteLater(); // it may be the one that calls
+    hasScreen_ = false;
     troubles->withdraw("screen");
-    updateLiveState();
-    logEvent(QStringLiteral("Stopped"));
-    HYDiagnostics::shared().reportEventWithName("FullscreenStopped");
-    didStop(reason);
+    ended({});
 }
 
 bool HYFullscreenOutputDestination::occludesWindow(const QWidget* window) const {
@@ -287,12 +296,6 @@ bool HYFullscreenOutputDestination::occludesWindow(const QWidget* window) const 
 
 QString HYFullscreenOutputDestination::errorRecoveryMessage() const {
     return QStringLiteral("Connect the screen, or choose another one.");
-}
-
-std::optional<HYLiveState> HYFullscreenOutputDestination::runningState() const {
-    std::lock_guard lock(mutex_);
-    if (!inlet_) return std::nullopt;
-    return hasScreen_ ? HYLiveState::Live : HYLiveState::LiveStartup;
 }
 
 void HYFullscreenOutputDestination::videoProviderProvidesVideoFrame(HYVideoProvider&, const FrameSupplier& supplier) {

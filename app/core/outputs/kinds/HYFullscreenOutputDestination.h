@@ -29,12 +29,11 @@ private:
 };
 
 // Shows the program, or one source, on a whole screen. Escape stops it. When the screen is unplugged, the picture waits
-// for it and covers no other.
+// for it and covers no other. So does one that was on when its show was saved.
 class HYFullscreenOutputDestination : public HYWriterOutputDestination {
 public:
     using HYWriterOutputDestination::HYWriterOutputDestination;
 
-    void stopWithError(const Error& reason) override;
     void restoreActivity() override;
     // Whether it runs and covers the screen of that window.
     bool occludesWindow(const QWidget* window) const;
@@ -43,17 +42,21 @@ public:
     void videoProviderProvidesVideoFrame(HYVideoProvider& provider, const FrameSupplier& supplier) override;
 
 protected:
-    void begin() override;
+    void beginRun(const Done& begun) override;
+    void endRun(const Error& reason, bool goesOn, const Done& ended) override;
+    bool isHeldUp() const override { return !hasScreen_; }
     Ref<HYOutputDestinationSettings> makeSettings() override;
-    std::optional<HYLiveState> runningState() const override;
 
 private:
+    Ref<HYFullscreenSettings> ownSettings() const;
     QScreen* chosenScreen() const;
     Error screenIsMissing() const;
     void openWindow(QScreen* screen);
+    void waitForScreen();
     void screenDidChange();
 
     bool isComingBack_ = false;       // with its show
+    Token screenToken_;               // while it waits for its screen
     PictureWindow* window_ = nullptr; // owned while it runs; the main thread's
     mutable std::mutex mutex_;        // for the next
     std::function<void(std::function<PixelBufferRef()>)> inlet_;
