@@ -16,8 +16,8 @@
 namespace vela {
 
 Ref<HYVideoLayerSetting> currentVariant(const HYVideoLayer& layer) {
-    const auto live = layer.liveSetting();
-    return live ? live : layer.editSetting();
+    const auto requested = layer.requestedSetting();
+    return requested ? requested : layer.settingToTurnOn();
 }
 
 Result<Ref<HYVideoLayer>> createLayer(HYDocument& document, const QString& layerType, std::optional<qint64> index) {

@@ -25,7 +25,7 @@ static unsigned heldModifierFlags() {
 }
 
 void feedInput(HYRenderer& renderer, const QString& key, const QVariant& value) {
-    if (renderer.inputKeys().contains(key)) renderer.setValue(value, key);
+    if (renderer.inputKeys().contains(key)) renderer.feedValue(value, key);
 }
 
 void feedModifierKeys(HYRenderer& renderer, const RenderArguments& arguments) {
@@ -37,7 +37,7 @@ void feedModifierKeys(HYRenderer& renderer, const RenderArguments& arguments) {
         {HYProtocolInputKeyboardModifierFunction, RendererEvent::Function}};
     for (const auto& [key, mask] : inputs) {
         if (!renderer.inputKeys().contains(key)) continue;
-        renderer.setValue(bool((arguments.event ? arguments.event->modifierFlags : heldModifierFlags()) & mask), key);
+        renderer.feedValue(bool((arguments.event ? arguments.event->modifierFlags : heldModifierFlags()) & mask), key);
     }
 }
 

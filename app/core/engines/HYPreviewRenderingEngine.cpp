@@ -44,7 +44,9 @@ void HYPreviewRenderingEngine::cleanup() {
     observations_.clear();
     switchPreview(nullptr);
     ShowEngine::cleanup();
-    if (!renderingIsRunning()) takeOver(nullptr);
+    if (renderingIsRunning()) return;
+    takeOver(nullptr);
+    tally_->publish();
 }
 
 // ---- Requests
@@ -108,7 +110,7 @@ void HYPreviewRenderingEngine::renderPass(double time) {
     runGuarded(
         [&] {
             takeOver(setting);
-            if (draws) renderPreviewAtTime(*setting, time);
+            draws ? renderPreviewAtTime(*setting, time) : tally_->publish();
         },
         QStringLiteral("the preview"));
     lock.lock();
@@ -116,7 +118,7 @@ void HYPreviewRenderingEngine::renderPass(double time) {
     lock.unlock();
     stateChanged_.notify_all();
 
-    renderWaitingSettings(time);
+    renderWaitingSettings(time, draws ? setting.get() : nullptr);
     renderDuration_ = double(hostTime() - begin) / 1e9;
 }
 
@@ -127,9 +129,7 @@ void HYPreviewRenderingEngine::takeOver(const Ref<HYVideoLayerSetting>& next) {
     if (next) {
         next->isSettingPreviewed = true;
         next->activateSourcesForRenderingTarget(HYRenderingTargetPreview);
-        next->resetScheduledSignals();
-    } else {
-        tally_->publish();
+        next->forgetSeenSignals();
     }
     if (before) {
         before->isSettingPreviewed = false;
@@ -156,18 +156,34 @@ void HYPreviewRenderingEngine::renderPreviewAtTime(HYVideoLayerSetting& setting,
     if (const auto picture = textureHelper_.finishPicture()) notifyDelegatesWithFrame(picture, setting.cursorName());
 }
 
-// Renders as many of the waiting variants as there is time for; the others wait for the next pass.
-void HYPreviewRenderingEngine::renderWaitingSettings(double time) {
+// Renders as many of the waiting variants as there is time for; the others wait for the next pass. So does the one that
+// this pass has drawn, if it has changed since: it may not be drawn any more.
+void HYPreviewRenderingEngine::renderWaitingSettings(double time, const HYVideoLayerSetting* drawn) {
     constexpr double budget = 0.2; // seconds
+    Ref<HYVideoLayerSetting> waitsAgain;
     for (const double begin = hostSeconds(); hostSeconds() - begin <= budget;) {
         std::unique_lock lock(stateMutex_);
-        if (renderOfflineOnceQueue_.empty() || renderingShouldStop_) return;
+        if (renderOfflineOnceQueue_.empty() || renderingShouldStop_) break;
         const auto setting = renderOfflineOnceQueue_.extract(renderOfflineOnceQueue_.begin()).value().lock();
         lock.unlock();
         if (!setting) continue;
-        Canvas unseen(videoSize());
-        runGuarded([&] { render(*setting, unseen, time, nullptr, {}); }, QStringLiteral("a variant"));
+        if (setting.get() == drawn) {
+            if (setting->hasChanged()) waitsAgain = setting;
+            continue;
+        }
+        const auto draw = [&] {
+            Canvas unseen(videoSize());
+            render(*setting, unseen, time, nullptr, {});
+            return setting->hasChanged();
+        };
+        // After a signal, say, the composition has set inputs of its own.
+        runGuarded(
+            [&] {
+                if (draw()) draw();
+            },
+            QStringLiteral("a variant"));
     }
+    addSettingToRenderOfflineOnRenderThread(waitsAgain);
 }
 
 void HYPreviewRenderingEngine::render(HYVideoLayerSetting& setting, Canvas& canvas, double time,
@@ -175,11 +191,11 @@ void HYPreviewRenderingEngine::render(HYVideoLayerSetting& setting, Canvas& canv
     feedInput(setting, HYProtocolInputPreviewMode, true);
     feedInput(setting, HYProtocolInputLayerIsLive, setting.isLiveSetting());
     if (setting.inputKeys().contains(HYProtocolInputCompositedLayersImage))
-        setting.setValue(QVariant::fromValue(below ? Image(below) : getLayersBelowPlaceholderImage()),
-                         HYProtocolInputCompositedLayersImage);
+        setting.feedValue(QVariant::fromValue(below ? Image(below) : getLayersBelowPlaceholderImage()),
+                          HYProtocolInputCompositedLayersImage);
     setting.setValueForSignalInputKeysForType(false, setting);
     setting.renderAtTime(canvas, time, previewFrameDuration, arguments);
-    setting.updateNameFallback();
+    if (!setting.isLiveSetting()) setting.updateNameFallback(setting);
 }
 
 Image HYPreviewRenderingEngine::getLayersBelowPlaceholderImage() {

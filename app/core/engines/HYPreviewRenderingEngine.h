@@ -10,9 +10,9 @@ class HYVideoLayerSetting;
 class TallyReport;
 
 // Draws the variant that the operator is editing, once for each frame of the program and at the program's time. It also
-// renders other variants once, unseen, so that they learn their names. It follows the layer stack by itself: the
-// selection, and the notice that a variant is to be rendered once. The show must have its stack when this is made.
-// Without delegates its compositions run, but no picture is drawn.
+// renders other variants once, unseen, after each change, so that they learn their names and follow their signals. It
+// follows the layer stack by itself: the selection, and the notice that a variant is to be rendered once. The show must
+// have its stack when this is made. Without delegates its compositions run, but no picture is drawn.
 class HYPreviewRenderingEngine : public ShowEngine {
 public:
     HYPreviewRenderingEngine(QSize videoSize, const Ref<Show>& document);
@@ -42,7 +42,7 @@ private:
     void renderPass(double time);
     void takeOver(const Ref<HYVideoLayerSetting>& next);
     void renderPreviewAtTime(HYVideoLayerSetting& setting, double time);
-    void renderWaitingSettings(double time);
+    void renderWaitingSettings(double time, const HYVideoLayerSetting* drawn);
     void render(HYVideoLayerSetting& setting, Canvas& canvas, double time, const PixelBufferRef& below,
                 const RenderArguments& arguments);
     Image getLayersBelowPlaceholderImage();

@@ -72,7 +72,7 @@ void feedSharedValues(HYVideoLayer& layer, const QHash<QString, QVariant>& share
     for (const QString& key : layer.ports().sharedInputKeys) {
         const QVariant value = sharedValues.value(key.mid(HYProtocolInputSharedPrefix.size()));
         given.insert(key, value);
-        layer.setValue(value, key);
+        layer.feedValue(value, key);
     }
     layer.sharedValuesFromLayersBelow = given;
 }
@@ -222,7 +222,7 @@ void ProgramComposer::renderLayer(const Layer& layer, Frame& frame) {
 void ProgramComposer::feedPictureBelow(const Layer& layer, const HYVideoLayerSetting& setting, Frame& frame) const {
     if (!readsPictureBelow(*layer) || (!showsPictureBelow(*layer) && !setting.isSettingPreviewed())) return;
     const Image below = frame.canvas.picture();
-    layer->setValue(QVariant::fromValue(below), HYProtocolInputCompositedLayersImage);
+    layer->feedValue(QVariant::fromValue(below), HYProtocolInputCompositedLayersImage);
     if (!setting.isSettingPreviewed() || frame.rendered.empty()) return;
     frame.previewedLayerOnAir = layer;
     frame.pictureBelowPreviewed = below;
@@ -245,10 +245,10 @@ void ProgramComposer::feedFrameInputs(HYVideoLayer& layer, const Frame& frame) c
 
     // A composition that knows no switch begins anew for another variant.
     const bool hasSwitch = layer.inputKeys().contains(HYProtocolInputSwitch);
-    if (hasSwitch) layer.setValue(layer.switched.exchange(false), HYProtocolInputSwitch);
+    if (hasSwitch) layer.feedValue(layer.switched.exchange(false), HYProtocolInputSwitch);
     if (!layer.inputKeys().contains(HYProtocolInputReset)) return;
     const bool isSwitched = !hasSwitch && layer.switched.exchange(false);
-    layer.setValue(layer.reset.exchange(false) || isSwitched, HYProtocolInputReset);
+    layer.feedValue(layer.reset.exchange(false) || isSwitched, HYProtocolInputReset);
 }
 
 void ProgramComposer::readOutputs(HYVideoLayer& layer, HYVideoLayerSetting& setting, Frame& frame) {
@@ -262,7 +262,7 @@ void ProgramComposer::readOutputs(HYVideoLayer& layer, HYVideoLayerSetting& sett
     if (outputFlag(layer, HYProtocolOutputStartShow) == true && layer.mayStartShow())
         startRequest_.send(frame.show, startShowUnlessStarted);
     if (outputFlag(layer, HYProtocolOutputStopShow) == true) stopRequest_.send(frame.show, stopShowUnlessStopped);
-    setting.updateNameFallback();
+    setting.updateNameFallback(layer);
 }
 
 // The preview shows a variant that is on air over what really lies below it.

@@ -252,10 +252,7 @@ void HYVideoLayer::layerSettingDidChangeSource(const HYVideoLayerSetting& settin
     else if (known == liveSetting())
         setSource(setting.sourceForInputKey(key), key);
     updateAssociatedAudioSource();
-    if (const auto owner = stack()) {
-        owner->sourceUsesDidChange();
-        owner->renderSettingsOnce({known});
-    }
+    if (const auto owner = stack()) owner->sourceUsesDidChange();
 }
 
 // ---- On air
@@ -327,11 +324,11 @@ void HYVideoLayer::turnOn(const Setting& setting, Notices& notices) {
     } else {
         if (const Setting leaving = liveSetting()) {
             for (const auto& source : allSources()) fadingSounds_.append(std::make_shared<FadingSound>(*this, source));
-            leaving->resetScheduledSignals();
+            leaving->forgetSeenSignals();
         }
         clearVideoInputs();
         syncValuesFromRenderer(*setting);
-        setting->resetScheduledSignals();
+        setting->forgetSeenSignals();
         (liveSetting() ? switched : reset) = true;
         if (!liveSetting()) compositionVolume.storeSilently(1); // it may have faded out when it last went
         isOpaque = false; // until its first frame says so: an entrance shows the layers below
@@ -344,7 +341,7 @@ void HYVideoLayer::turnOn(const Setting& setting, Notices& notices) {
 void HYVideoLayer::takeOff(bool atOnce, Notices& notices) {
     liveState.set(atOnce ? HYLiveState::Off : HYLiveState::LiveShutdown, notices);
     if (!atOnce) return;
-    liveSetting()->resetScheduledSignals(); // the program has followed them, and the preview may never have drawn it
+    liveSetting()->forgetSeenSignals();
     liveSetting.set(nullptr, notices);
     lastLayersBelowImage.set(nullptr, notices);
     if (canHaveCounter_) liveAdjustedCounter.set(-1, notices);
@@ -458,7 +455,7 @@ bool HYVideoLayer::renderAtTime(Canvas& canvas, double time, double frameDuratio
     RendererStateGuard state(*this);
     if (inputKeys().contains(HYProtocolInputLeavingPictures) &&
         (!fadingSounds_.isEmpty() || valueForInputKey(HYProtocolInputLeavingPictures).isValid()))
-        HYRenderer::setValue(picturesOf(fadingSounds_, time, frameDuration), HYProtocolInputLeavingPictures);
+        feedValue(picturesOf(fadingSounds_, time, frameDuration), HYProtocolInputLeavingPictures);
     const bool isRendered = HYProtocolRenderer::renderAtTime(canvas, time, frameDuration, arguments);
     if (const Setting live = liveSetting()) takeOverOutputs(*live);
     return isRendered;

@@ -220,8 +220,8 @@ bool HYVideoLayerSetting::hasSettingNameOutput() const {
     return outputKeys().contains(HYProtocolOutputSettingName);
 }
 
-void HYVideoLayerSetting::updateNameFallback() {
-    const QString given = stringValue(valueForOutputKey(HYProtocolOutputSettingName)).value_or(QString());
+void HYVideoLayerSetting::updateNameFallback(const HYRenderer& drawn) {
+    const QString given = stringValue(drawn.valueForOutputKey(HYProtocolOutputSettingName)).value_or(QString());
     if (given.isEmpty() || given == nameFallback_()) return;
     dispatch_async_to_main_if_needed([weak = weakOf(this), given] {
         if (const auto self = weak.lock(); self && self->nameFallback_() != given) self->nameFallback_ = given;
@@ -298,7 +298,8 @@ std::optional<bool> showTriggerSwitches(qint64 trigger, const HYTriggerEvent& ev
         return trigger == event.eventType() ? std::optional(true) : std::nullopt;
     case HYTriggerEventTypeStopAtShowWillEnd:
     case HYTriggerEventTypeStopAtShowDidEnd:
-        return trigger == HYTriggerEventTypeStopAtShowWillEnd ? std::optional(false) : std::nullopt;
+        return trigger == HYTriggerEventTypeStopAtShowWillEnd || trigger == event.eventType() ? std::optional(false)
+                                                                                              : std::nullopt;
     case HYTriggerEventTypeToggleOnEvent:
         return std::nullopt;
     default:
@@ -319,6 +320,16 @@ bool HYVideoLayerSetting::setValue(const QVariant& value, const QString& key) {
     const bool isKept = HYProtocolRenderer::setValue(value, key);
     if (const auto owner = layer()) owner->layerSettingDidChangeValue(*this, key);
     return isKept;
+}
+
+// Its name, and what its editor hides, are those of its last render, and nobody else may draw it.
+void HYVideoLayerSetting::inputDidChange() {
+    HYProtocolRenderer::inputDidChange();
+    const auto owner = layer();
+    const auto stack = owner ? owner->stack() : nullptr;
+    const bool isByItself = stateLock().isHeldByCurrentThread();
+    if (stack && !isByItself && owner->settingWithIdentifier(identifier()).get() == this)
+        stack->renderSettingsOnce({refOf(this)});
 }
 
 QList<Reach> HYVideoLayerSetting::calls() const {

@@ -37,8 +37,9 @@ public:
     // Undoable. An empty one takes the own name away.
     void setName(const QString& name);
     bool hasSettingNameOutput() const;
-    // After a render, from any thread: takes over the name that the composition gives.
-    void updateNameFallback();
+    // Takes over the name that the composition gives. `drawn` is the variant or, while that is on air, its layer: what
+    // the audience sees has the say. From any thread.
+    void updateNameFallback(const HYRenderer& drawn);
 
     Computed<bool> isLiveSetting{this, "isLiveSetting", {"layer.liveSetting"}, [this] { return isLive(); }};
     Computed<bool> isEditSetting{this, "isEditSetting", {"layer.editSetting"}, [this] { return isEdited(); }};
@@ -84,6 +85,8 @@ public:
     QStringList keyPathsAffecting(const QString& key) const override;
 
 protected:
+    friend class ValueUndoRecorder;
+    void inputDidChange() override;
     void fileDidMove(const QString& path, const QString& inputKey) override;
     void setup() override;
 

@@ -138,8 +138,8 @@ inline const QString HYDocumentDidRemoveLayersNotification = QStringLiteral("HYD
 inline const QString HYDocumentDidReorderLayersNotification = QStringLiteral("HYDocumentDidReorderLayersNotification");
 inline const QString HYDocumentLayerUserInfoKey = QStringLiteral("HYDocumentLayerUserInfoKey");
 
-// Posted by the stack, on any thread, for variants whose name may have changed: they are new, or one of their sources
-// is another or has another name. The user info has the list of them.
+// Posted by the stack, on any thread, for variants whose composition may answer something else now: they are new, an
+// input has changed, or a source has another name. The user info has the list of them.
 inline const QString HYLayerStackRenderOnceNotification = QStringLiteral("HYLayerStackRenderOnceNotification");
 inline const QString HYLayerStackSettingsKey = QStringLiteral("settings");
 

@@ -113,7 +113,11 @@ bool LiveSwitches::isReady(const Cut& cut) {
             const auto isDrawnWith = [&](const AwaitedSource* other) { return source.drawsWith(*other); };
             if (std::ranges::any_of(missing, isDrawnWith) || !source.isReady()) missing.push_back(&source);
         }
-    return missing.empty();
+    // Nor does a variant come before it has followed what was pressed for it.
+    return missing.empty() && std::ranges::none_of(cut.members, [](const Member& member) {
+               const auto coming = member.layer->requestedSetting();
+               return coming && coming->hasUnseenSignals();
+           });
 }
 
 bool LiveSwitches::perform(Cut& cut) {

@@ -33,6 +33,7 @@ void ValueUndoRecorder::inputDidChange(const QString& key, const Change& change)
     if (!layer) return;
     velaLog(LogUndo, 4, QStringLiteral("patchProxy.%1 observed change").arg(key));
     layer->layerSettingDidChangeValue(*setting, key);
+    if (!ChangesFromElsewhere::areHere()) setting->inputDidChange(); // an editor writes past the variant
     const bool isRecorded = !begun_.contains(key) && !unrecorded_.contains(key) &&
                             !key.startsWith(HYCompositionParameterPrefixHiddenInputsGroup);
     if (isRecorded && change.oldValue.isValid() && change.newValue.isValid()) didEdit(*layer, key, change.oldValue);

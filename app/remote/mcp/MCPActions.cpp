@@ -60,7 +60,7 @@ Error noVariant(const Arguments& arguments) {
     return failure("Variant not found on layer '" + text(arguments, "layerID") + "'.");
 }
 
-// The one that is named, else the one that is live, else the one that is edited.
+// The one that is named, else the one that is live or about to be, else the one that goes on air next.
 Result<Variant> resolveVariant(const Arguments& arguments) {
     TRY(const auto layer, findLayer(arguments));
     const Variant variant = arguments.contains("variantID")
@@ -160,8 +160,7 @@ Outcome cycleLayerVariants(const Arguments& arguments) {
     HYVideoLayer& layer = *found;
     const QList<Variant> variants = layer.settings();
     // A variant may still wait for the end of a frame; the next step goes on from there.
-    const Variant requested = layer.requestedSetting();
-    const qsizetype current = std::max<qsizetype>(0, variants.indexOf(requested ? requested : currentVariant(layer)));
+    const qsizetype current = std::max<qsizetype>(0, variants.indexOf(currentVariant(layer)));
     const qsizetype last = variants.size() - 1;
     const QHash<QString, qsizetype> places{
         {"next", current + 1}, {"previous", current + last}, {"first", 0}, {"last", last}};

@@ -52,7 +52,6 @@ void setInputValues(const Variant& variant, const QVariant& sent, const Ref<HYDo
         if (variant->isPlainInput(key) && undo.beginStep(key)) recorded.append(key);
     applyInputValues(*variant, values, document);
     for (const QString& key : recorded) undo.endStep(key);
-    document->layers->renderSettingsOnce({variant});
 }
 
 Result<void> updateVariant(const ApiObject& object, const QVariantMap& attributes) {

@@ -355,6 +355,89 @@ TEST_F(ShippedLayers, TheSwitcherFollowsASignalOnceThoughItsVariantIsDrawnLater)
     }
 }
 
+TEST_F(ShippedLayers, EachPressForASwitcherThatIsOffCountsOnce) {
+    const auto layer = add("VideoSwitcher");
+    const auto variant = layer->editSetting();
+    const auto late = make<Camera>(show, Qt::green);
+    show->sourceRepository->insertSource(late);
+    variant->setSource(late, videoA);
+    for (const char* input : {"hyIn_VideoSourceBImage", "hyIn_VideoSourceCImage"})
+        variant->setSource(camera(Qt::red), input);
+    add("LowerThirds"); // selected from then on
+    preview->startRendering();
+    const auto passes = [&](const std::function<bool()>& condition) {
+        return spinUntil([&] { return preview->performRenderTasks(), condition(); }, 20000);
+    };
+    const auto isAt = [&](int source) { return variant->valueForInputKey(chosen) == source; };
+    const auto press = [&] { variant->scheduleSignalForInputKey("hyGroup_Switch__Next_TypeSignal"); };
+    const auto request = [&] { layer->changeLiveSetting(variant); };
+    const struct {
+        const char* name;
+        std::function<void()> act;
+    } cases[] = {{"long before",
+                  [&] {
+                      press();
+                      EXPECT_TRUE(passes([&] { return isAt(1); }));
+                      request();
+                  }},
+                 {"in the same turn", [&] { press(), request(); }},
+                 {"while it waits for its first picture", [&] {
+                      late->isAwaited = true;
+                      request();
+                      press();
+                      EXPECT_TRUE(passes([&] { return isAt(1); }));
+                      late->scheduleVideoFrame(late->frame);
+                  }}};
+    for (const auto& [name, act] : cases) {
+        SCOPED_TRACE(name);
+        variant->setValue(0, chosen);
+        act();
+        ASSERT_TRUE(passes([&] { return layer->liveSetting() != nullptr; }));
+        EXPECT_EQ(layer->valueForInputKey(chosen), 1) << "from its first frame on";
+        play(3);
+        EXPECT_TRUE(isAt(1));
+        layer->shutdownForced(true);
+    }
+}
+
+TEST_F(ShippedLayers, AVariantTellsWhatItShowsThoughNobodyDrawsIt) {
+    const auto switcher = add("VideoSwitcher"), title = add("LowerThirds");
+    const auto variant = switcher->editSetting();
+    const auto first = camera(Qt::red), second = camera(Qt::blue);
+    first->setName("Pulpit");
+    second->setName("Choir");
+    variant->setSource(first, videoA);
+    variant->setSource(second, "hyIn_VideoSourceBImage");
+    preview->startRendering();
+    const auto becomes = [&](const std::function<bool()>& condition) {
+        return spinUntil([&] { return preview->performRenderTasks(), condition(); }, 20000);
+    };
+    ASSERT_TRUE(becomes([&] { return variant->name() == "Pulpit"; }));
+    const QString hidden = "hyOut_hide_hyIn_TransitionDuration";
+    for (const bool isFolded : {false, true}) {
+        SCOPED_TRACE(isFolded);
+        if (isFolded) {
+            show->layers->layersController->setSelectedObjects({switcher});
+            preview->unpauseRendering();
+            preview->pauseRenderingWaitUntilPaused(true, 20);
+        }
+        for (const bool isCut : {true, false}) {
+            variant->setValueForKeyPath("patchProxyUI.hyIn_TransitionType", isCut ? 0 : 3); // as editors do
+            EXPECT_TRUE(becomes([&] { return variant->valueForOutputKey(hidden) == isCut; }));
+        }
+        for (const char* name : {"Choir", "Pulpit"}) {
+            variant->scheduleSignalForInputKey("hyGroup_Switch__Next_TypeSignal");
+            EXPECT_TRUE(becomes([&] { return variant->name() == name; })) << name;
+        }
+    }
+
+    // On air its row names what the audience sees.
+    show->layers->layersController->setSelectedObjects({title});
+    take(switcher, variant);
+    variant->scheduleSignalForInputKey("hyGroup_Switch__Next_TypeSignal");
+    EXPECT_TRUE(spinUntil([&] { return play(), variant->name() == "Choir"; }, 20000)) << "though no preview is drawn";
+}
+
 TEST_F(ShippedLayers, ACutOfTheSwitcherIsAStepOfUndoIfAHandHasMadeIt) {
     const auto layer = add("VideoSwitcher");
     const auto variant = layer->editSetting();

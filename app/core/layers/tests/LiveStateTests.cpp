@@ -406,8 +406,8 @@ TEST_F(LiveState, ObeysMomentsOfTheShow) {
     struct {
         int trigger, event;
         HYLiveState before, after;
-    } cases[] = {{1, 1, Off, Live},          {2, 2, Off, Live},  {1, 2, Off, Off},  {3, 3, Live, LiveShutdown},
-                 {3, 4, Live, LiveShutdown}, {4, 4, Live, Live}, {0, 3, Live, Live}};
+    } cases[] = {{1, 1, Off, Live},          {2, 2, Off, Live},  {1, 2, Off, Off},           {3, 3, Live, LiveShutdown},
+                 {3, 4, Live, LiveShutdown}, {4, 3, Live, Live}, {4, 4, Live, LiveShutdown}, {0, 3, Live, Live}};
     for (const auto& [trigger, event, before, after] : cases)
         for (const bool isOfVariant : {false, true}) {
             const Layer layer = addLayer();

@@ -78,7 +78,7 @@ TEST_F(Variants, AreNamedByTheUserTheCompositionOrTheirNumber) {
     const Token token =
         setting->observe("name", Initial, [&](const Change& change) { names << change.value<QString>(); });
     render(*setting);
-    setting->updateNameFallback();
+    setting->updateNameFallback(*setting);
     setting->setValueForKey("name", "Intro");
     EXPECT_EQ(layer->addSetting()->name(), "Intro Copy");
     undo->undo();

@@ -66,7 +66,10 @@ void HYProtocolRenderer::cleanup() {
     sources_.deactivate();
     sources_.clear();
     feeder_.forget();
-    resetScheduledSignals();
+    {
+        std::lock_guard lock(signalsMutex_);
+        signalsForProgram_ = signalsForPreview_ = {};
+    }
     HYRenderer::cleanup();
 }
 
@@ -201,9 +204,20 @@ void HYProtocolRenderer::scheduleSignalForInputKey(const QString& key) {
     inputDidChange();
 }
 
-void HYProtocolRenderer::resetScheduledSignals() {
+QSet<QString> HYProtocolRenderer::unseenSignals() const {
+    return signalsForProgram_.keys & signalsForPreview_.keys;
+}
+
+bool HYProtocolRenderer::hasUnseenSignals() const {
     std::lock_guard lock(signalsMutex_);
-    signalsForProgram_ = signalsForPreview_ = {};
+    return !unseenSignals().isEmpty();
+}
+
+void HYProtocolRenderer::forgetSeenSignals() {
+    std::lock_guard lock(signalsMutex_);
+    const QSet<QString> unseen = unseenSignals();
+    for (Signals* waiting : {&signalsForProgram_, &signalsForPreview_})
+        *waiting = {unseen, waiting->areByHand && !unseen.isEmpty()};
 }
 
 void HYProtocolRenderer::setValueForSignalInputKeysForType(bool isProgram, HYProtocolRenderer& renderer) {

@@ -75,7 +75,10 @@ public:
 
     // A signal is on for one program render and one preview render, whichever comes first for each.
     void scheduleSignalForInputKey(const QString& key);
-    void resetScheduledSignals();
+    // Whether one waits for both.
+    bool hasUnseenSignals() const;
+    // Of a variant that comes or goes: what one of the two has followed is no news for the other any more.
+    void forgetSeenSignals();
     // Right before a render: gives the signals that wait for this target to the renderer that draws.
     void setValueForSignalInputKeysForType(bool isProgram, HYProtocolRenderer& renderer);
     // After that: a hand at this machine has asked the composition for something in another way.
@@ -137,7 +140,8 @@ private:
         QSet<QString> keys;
         bool areByHand = false;
     };
-    std::mutex signalsMutex_;
+    QSet<QString> unseenSignals() const; // with the mutex held
+    mutable std::mutex signalsMutex_;
     Signals signalsForProgram_, signalsForPreview_;
     enum class Cause { None, Edit, SignalFromElsewhere, Hand };
     Cause cause_ = Cause::None; // of what the composition writes in this render; of the thread that draws

@@ -133,9 +133,14 @@ TEST(HYProtocolRenderer, ASignalIsOnForOneRenderOfEachTarget) {
     EXPECT_FALSE(wentInProgram());
     EXPECT_TRUE(wentInPreview());
     EXPECT_FALSE(wentInPreview());
+    // It goes on air: what its own drawing has followed is over, and what was pressed since is not.
     variant->scheduleSignalForInputKey("go_TypeSignal");
-    variant->resetScheduledSignals();
+    EXPECT_TRUE(wentInPreview());
+    variant->forgetSeenSignals();
     EXPECT_FALSE(wentInProgram());
+    variant->scheduleSignalForInputKey("go_TypeSignal");
+    variant->forgetSeenSignals();
+    EXPECT_TRUE(wentInProgram());
     // Without an engine that asks for signals, one that is set by hand ends as well.
     layer->setValue(true, "go_TypeSignal");
     render(*layer);
