@@ -94,14 +94,17 @@ Trouble PlatformStreamingService::missing() const {
     if (!enabled()) return signIn("You are not signed in to %1");
     if (account && !account->isValid()) return signIn("%1 wants you to sign in again");
     if (readyForStreaming()) return {};
-    if (chosenTitle().isEmpty()) return {.text = "Nothing is chosen to stream to", .weight = Trouble::Weight::Note};
+    const QString title = chosenTitle, reason = obstacle;
+    if (title.isEmpty())
+        return {.text = reason.isEmpty() ? "Nothing is chosen to stream to" : reason, .weight = Trouble::Weight::Note};
+    if (!reason.isEmpty()) return {.text = QStringLiteral("Can't find “%1”. %2").arg(title, reason)};
     const bool isLooking = loading();
-    return {.text = QStringLiteral(u"%1 “%2”").arg(isLooking ? "Looking for" : "Can't find", chosenTitle()),
+    return {.text = QStringLiteral(u"%1 “%2”").arg(isLooking ? "Looking for" : "Can't find", title),
             .weight = isLooking ? Trouble::Weight::Note : Trouble::Weight::Warning};
 }
 
 QStringList PlatformStreamingService::keyPathsAffecting(const QString& key) const {
-    if (key == "missing") return {"readyForStreaming", "chosenTitle", "loading"};
+    if (key == "missing") return {"readyForStreaming", "chosenTitle", "obstacle", "loading"};
     return HYStreamingService::keyPathsAffecting(key);
 }
 
@@ -109,15 +112,23 @@ void PlatformStreamingService::rememberChoice(const QString& title, const QStrin
     chosenTitle = title.isEmpty() ? identifier : title;
 }
 
-void PlatformStreamingService::lookAgainIfMissing(bool isOutage, Block look) {
+void PlatformStreamingService::didLook(const Error& error, bool isOutage, Block again) {
+    obstacle = !error     ? QString()
+               : isOutage ? name() + " does not answer"
+                          : name() + " says: " + error.localizedDescription();
     const bool isMissing = !readyForStreaming() && !chosenTitle().isEmpty();
     misses_ = isMissing ? misses_ + 1 : 0;
     if (!isMissing || (misses_ > mostLooks && !isOutage)) return;
     Queue::main().after(firstPause * (1 << (std::min(misses_, mostLooks) - 1)),
-                        [weak = weakOf(this), look, misses = misses_] {
+                        [weak = weakOf(this), again, misses = misses_] {
                             const auto self = weak.lock();
-                            if (self && !self->isCleanedUp_ && self->misses_ == misses) look();
+                            if (self && !self->isCleanedUp_ && self->misses_ == misses) again();
                         });
+}
+
+void PlatformStreamingService::giveUpLooking(const QString& reason) {
+    misses_ = mostLooks + 1;
+    obstacle = reason;
 }
 
 QVariantMap PlatformStreamingService::dictionaryRepresentation() const {

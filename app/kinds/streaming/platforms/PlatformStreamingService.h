@@ -32,6 +32,8 @@ public:
     QString identifier() const final;
     // Of what the user has chosen to stream to, also while the platform doesn't offer it. Nothing else takes its place.
     Property<QString> chosenTitle{this, "chosenTitle"};
+    // Why the platform offers nothing, or not what was chosen, as a sentence; empty when nobody knows more.
+    Property<QString> obstacle{this, "obstacle"};
     Trouble missing() const final;
     QStringList keyPathsAffecting(const QString& key) const override;
     QVariantMap dictionaryRepresentation() const override;
@@ -113,9 +115,11 @@ protected:
     void finishTurn();
     // From any thread. Not run once the service is gone or cleaned up.
     void soon(Block work);
-    // After each look at what the platform offers: while the user's choice isn't there, looks again a few times, and
-    // for as long as an outage lasts.
-    void lookAgainIfMissing(bool isOutage, Block look);
+    // After each look at what the platform offers, with what has gone wrong. While the user's choice isn't there, looks
+    // again a few times, and for as long as an outage lasts.
+    void didLook(const Error& error, bool isOutage, Block again);
+    // The choice won't come back, for that reason.
+    void giveUpLooking(const QString& reason);
     // Runs the handler soon, and after each change of an account of this platform. Never for a placeholder.
     void followAccount(Block handler);
 

@@ -17,6 +17,11 @@ const Fields& storedFields() {
     return fields;
 }
 
+// The client tells of an empty one by an error. Who has no channel may well have broadcasts.
+template <typename List> std::optional<List> listIn(const std::optional<List>& list, const Error& error) {
+    return isSocialError(error, NMSocialNetworkingJSONError::noArrayProvided) ? List() : list;
+}
+
 } // namespace
 
 HYBoxCastStreamingService::HYBoxCastStreamingService(Ref<NMAccount> account)
@@ -41,8 +46,8 @@ QStringList HYBoxCastStreamingService::keyPathsAffecting(const QString& key) con
 void HYBoxCastStreamingService::reloadBroadcastData(Completion done) {
     if (accessToken().isEmpty()) return done(false, {});
     const Completion finish = [this, done](bool hasSucceeded, const Error& error) {
-        if (hasSucceeded) selectPreferredBroadcast();
-        lookAgainIfMissing(isOutage(error), [this] { findStoredChoice(); });
+        selectPreferredBroadcast(); // among the new broadcasts, whatever became of the channels
+        didLook(error, isOutage(error), [this] { findStoredChoice(); });
         noteRefusal("the list of your broadcasts", error);
         done(hasSucceeded, error);
     };
@@ -54,14 +59,16 @@ void HYBoxCastStreamingService::reloadBroadcastData(Completion done) {
 void HYBoxCastStreamingService::updateBroadcastList(Completion done) {
     NMBoxCastClient::shared().fetchBroadcastList(NMAccountConstants::BoxCast::broadcastsListPath,
                                                  bearerHeader(accessToken()),
-                                                 whenAnswered([this, done](const auto& list, const Error& error) {
+                                                 whenAnswered([this, done](const auto& answer, const Error& error) {
+                                                     const auto list = listIn(answer, error);
                                                      if (list) broadcasts = *list;
-                                                     done(list.has_value(), error);
+                                                     done(list.has_value(), list ? Error() : error);
                                                  }));
 }
 
 void HYBoxCastStreamingService::updateChannelList(Completion done) {
-    const auto handler = [this, done](const std::optional<NMBoxCastClient::Channels>& list, const Error& error) {
+    const auto handler = [this, done](const std::optional<NMBoxCastClient::Channels>& answer, const Error& error) {
+        const auto list = listIn(answer, error);
         if (!list) return done(false, error);
         QList<Broadcast> listed;
         for (const auto& channel : *list) listed += channel->broadcasts();

@@ -81,37 +81,36 @@ void HYFacebookStreamingService::facebookTokenDidChange() {
 }
 
 void HYFacebookStreamingService::reloadStreamDestinations() {
-    streamDestinationGroups.clear();
-    destination = nullptr;
     client().destinations(
         whenAnswered([this, reload = ++reloads_](const Result<HYFacebookStreamingAPIClient::Groups>& groups) {
             if (reload != reloads_) return;
             const QString failed = "Error fetching availabile live streams";
             const bool isOutage = !groups && groups.error().domain() == UrlErrorDomain;
-            if (groups) {
-                streamDestinationGroups = *groups;
-                selectPreferredDestination();
-            } else if (isOutage) { // the output says that the choice can't be found
+            if (isOutage) { // says nothing about the destinations; the output and the pane tell of it
                 log(failed + ": " + groups.error().localizedDescription());
             } else {
+                streamDestinationGroups = groups.valueOr({});
+                selectPreferredDestination();
+            }
+            if (!groups && !isOutage)
                 tellFailure("Facebook", "fetching available stream destinations from the Facebook API", failed,
                             groups.error());
-            }
-            lookAgainIfMissing(isOutage, [this] { reloadStreamDestinations(); });
+            didLook(groups.error(), isOutage, [this] { reloadStreamDestinations(); });
         }));
 }
 
 void HYFacebookStreamingService::selectPreferredDestination() {
     const auto groups = streamDestinationGroups();
     const QString wanted = preferredDestinationIdentifier;
-    if (wanted.isNull() && hasReceivedSettings_ && !groups.isEmpty()) {
-        destination = groups.first()->destinations.value(0);
-        for (auto* record : {&preferredDestinationIdentifier, &preferredDestinationGroupIdentifier, &chosenTitle})
-            *record = QString(); // the user has chosen nothing
-    }
+    const bool hasNoChoice = wanted.isNull() && hasReceivedSettings_ && !groups.isEmpty();
+    Destination found = hasNoChoice ? groups.first()->destinations.value(0) : nullptr;
     for (const auto& group : groups)
         for (const Destination& each : std::as_const(group->destinations))
-            if (!wanted.isNull() && each->identifier == wanted) destination = each;
+            if (!wanted.isNull() && each->identifier == wanted) found = each;
+    destination = found;
+    if (hasNoChoice)
+        for (auto* record : {&preferredDestinationIdentifier, &preferredDestinationGroupIdentifier, &chosenTitle})
+            *record = QString(); // the user has chosen nothing
 }
 
 void HYFacebookStreamingService::destinationDidChange() {
@@ -138,8 +137,10 @@ void HYFacebookStreamingService::checkLiveVideo(Prepared done) {
         // While the network is away there is no answer, which says nothing about the video and its audience.
         if (!answer && answer.error().domain() != HYFacebookAPIErrorDomain) return done(false);
         if (answer && answer->value("seconds_left").toLongLong() >= 1 &&
-            textOf(answer->value("status")).startsWith("LIVE"))
+            textOf(answer->value("status")).startsWith("LIVE")) {
+            followLiveVideo();
             return done(true);
+        }
         forgetLiveVideo();
         prepare(true, done);
     };
@@ -184,6 +185,11 @@ void HYFacebookStreamingService::useLiveVideo(const QString& identifier, const Q
     for (auto* text : {&settings->username, &settings->password, &settings->streamKey}) *text = "";
     isLiveVideoOpen_ = true;
     setFbLiveVideoIdentifier(identifier);
+    followLiveVideo();
+}
+
+// Its viewers and the time that it has left, while a stream is connected.
+void HYFacebookStreamingService::followLiveVideo() {
     timeLeftRequested_ = false;
     liveVideoTimer_ = Timer(Queue::main(), Seconds(1), [weak = weakOf(this)] {
         if (const auto self = weak.lock()) self->liveVideoTimerDidFire();

@@ -59,6 +59,7 @@ private:
     void checkLiveVideo(Prepared done);
     void createNewLiveVideo(Prepared done);
     void useLiveVideo(const QString& identifier, const QString& ingestURL, const QString& publicURL);
+    void followLiveVideo();
     void forgetLiveVideo();
     void setFbLiveVideoIdentifier(const QString& identifier);
     void liveVideoTimerDidFire();

@@ -362,6 +362,20 @@ TEST_F(Platforms, AReopenedShowLeavesTheTextsAtYouTubeAlone) {
     EXPECT_EQ(alerts, QStringList());
 }
 
+TEST_F(Platforms, WhoHasNoChannelAtBoxCastKeepsItsBroadcast) {
+    server(boxCast).on("GET", "/account/channels", [](const auto&) { return Reply::json(QVariantList()); });
+    const auto service = as<HYBoxCastStreamingService>(addOutputWithChoice(boxCast));
+    service->reloadBroadcastData([](bool hasSucceeded, const Error&) { EXPECT_TRUE(hasSucceeded); });
+    settleServices();
+    EXPECT_TRUE(service->broadcasts().contains(service->selectedBroadcast()));
+
+    const Map saved = service->dictionaryRepresentation();
+    const auto reopened = serviceOf(addOutput(boxCast));
+    reopened->restoreWithDictionary(saved);
+    settleServices();
+    EXPECT_TRUE(reopened->readyForStreaming());
+}
+
 TEST_F(Platforms, FacebookReplacesItsVideoOnlyWhenThatIsOver) {
     const auto service = as<HYFacebookStreamingService>(addOutput(facebook));
     QStringList listed;
@@ -379,6 +393,8 @@ TEST_F(Platforms, FacebookReplacesItsVideoOnlyWhenThatIsOver) {
     EXPECT_FALSE(prepare(service, true));
     EXPECT_TRUE(prepare(service, true));
     EXPECT_EQ(faceBook.liveVideos().size(), 1);
+    const double timeLeft = service->streamTimeLeft;
+    EXPECT_TRUE(spinUntil([&] { return service->streamTimeLeft() != timeLeft; }, 10000)) << "goes on after a reconnect";
     faceBook.setLiveVideo({.id = "9001", .status = "VOD"});
     EXPECT_TRUE(prepare(service, true));
     EXPECT_EQ(std::static_pointer_cast<NMFacebookAccount>(service->account)->liveVideoIdentifier(), "9002");
@@ -402,6 +418,13 @@ TEST_F(Platforms, FacebooksDestinationsComeWhenOneHasSignedInAgain) {
     settleServices();
     EXPECT_TRUE(service->readyForStreaming());
     EXPECT_EQ(alerts.size(), 1);
+
+    server(facebook).answerNext("/v8.0/me", {502, "<html>"});
+    service->reloadStreamDestinations();
+    EXPECT_TRUE(service->readyForStreaming()) << "while nobody knows better";
+    settleServices();
+    EXPECT_TRUE(service->readyForStreaming());
+    EXPECT_EQ(service->obstacle(), "Facebook does not answer");
 }
 
 TEST_F(Platforms, TwitchKeepsItsServerAndLeavesTheTitleAlone) {

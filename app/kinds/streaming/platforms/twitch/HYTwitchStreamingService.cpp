@@ -127,6 +127,8 @@ void HYTwitchStreamingService::loadServers(bool isWanted, Block done) {
             log(unreadable("servers", answer));
         else if (const auto entries = objectsOf(answer.object.value("ingests")))
             takeServers(*entries);
+        const auto refusal = answer.refusal();
+        didLook(refusal ? errorWithDescription(refusal->text) : answer.error, !refusal, [] {});
         done();
     });
 }

@@ -19,6 +19,10 @@ PlatformViewController::PlatformViewController() {
     });
 }
 
+Ref<PlatformStreamingService> PlatformViewController::platform() const {
+    return std::static_pointer_cast<PlatformStreamingService>(representedObject());
+}
+
 FormRow& PlatformViewController::addPopUp(Form& form, const QString& label, std::function<void()> reload,
                                           PopUpButton* popUp) {
     popUp_ = popUp ? popUp : new PopUpButton;
@@ -35,6 +39,10 @@ FormRow& PlatformViewController::addPopUp(Form& form, const QString& label, std:
     busy->setRange(0, 0);
     busy->setFixedSize(24, 6);
     row.add(busy).addButton("Reload", "reload:");
+    // The output tells of it while it can't start.
+    row.follow("obstacle", [&row, service = platform()](const QVariant& text) {
+        row.note(service->readyForStreaming() ? text.toString() : QString());
+    });
     return row.follow("loading", [busy](const QVariant& isLoading) { busy->setVisible(isLoading.toBool()); });
 }
 
@@ -44,7 +52,7 @@ void PlatformViewController::addHeading(const QString& title) {
 }
 
 void PlatformViewController::addMissingChoice(const QString& none) {
-    const QString title = std::static_pointer_cast<PlatformStreamingService>(representedObject())->chosenTitle;
+    const QString title = platform()->chosenTitle;
     popUp_->insertItem(0, title.isEmpty() ? none : title + " (not found)");
     popUp_->setCurrentIndex(0);
 }
@@ -64,7 +72,7 @@ bool PlatformViewController::showChoice(const Ref<Object>& choice) {
 
 void PlatformViewController::showChoiceOrFirst(const Ref<Object>& choice) {
     if (showChoice(choice)) return;
-    if (std::static_pointer_cast<PlatformStreamingService>(representedObject())->chosenTitle().isEmpty())
+    if (platform()->chosenTitle().isEmpty())
         for (int index = 0; index < popUp_->count(); ++index)
             if (const auto first = choiceIn(popUp_->representedObject(index))) {
                 popUp_->setCurrentIndex(index);

@@ -32,6 +32,9 @@ protected:
     virtual void updateMenu() = 0;
 
     PopUpButton* popUp_ = nullptr;
+
+private:
+    Ref<PlatformStreamingService> platform() const;
 };
 
 } // namespace vela

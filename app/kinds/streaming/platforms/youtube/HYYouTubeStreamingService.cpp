@@ -57,18 +57,14 @@ void HYYouTubeStreamingService::loadBroadcasts(bool restartOnAuthFail) {
 }
 
 void HYYouTubeStreamingService::didFailToLoadBroadcasts(const Error& error, bool restartOnAuthFail) {
-    lookAgainIfMissing(isOutage(error), [this] { loadBroadcasts(true); });
-    if (!isExpiredTokenError(error)) {
-        noteRefusal("the list of your broadcasts", error);
-        report(error);
-        return log("Error: " + error.localizedDescription());
-    }
-    if (!restartOnAuthFail) return log("Error: (401) No restart is required and won't be done.");
-    account->networkService()->requestAccountAccessTokenRenewal(whenAnswered([this, error](bool isRenewed) {
-        if (isRenewed) return loadBroadcasts(false);
-        log("Error: Access token renewal failed.");
-        report(error);
-    }));
+    if (restartOnAuthFail && isExpiredTokenError(error))
+        return account->networkService()->requestAccountAccessTokenRenewal(whenAnswered([this, error](bool isRenewed) {
+            isRenewed ? loadBroadcasts(false) : didFailToLoadBroadcasts(error, false);
+        }));
+    didLook(error, isOutage(error), [this] { loadBroadcasts(true); });
+    noteRefusal("the list of your broadcasts", error);
+    report(error);
+    log("Error: " + error.localizedDescription());
 }
 
 void HYYouTubeStreamingService::takeBroadcasts(const QList<QVariantMap>& items) {
@@ -82,7 +78,7 @@ void HYYouTubeStreamingService::takeBroadcasts(const QList<QVariantMap>& items) 
     });
     broadcasts = valid;
     updateSelection();
-    lookAgainIfMissing(false, [this] { loadBroadcasts(false); });
+    didLook({}, false, [this] { loadBroadcasts(false); });
     QStringList listed;
     for (const Broadcast& each : std::as_const(valid)) listed.append(each->description());
     logProgress("Loaded broadcast = [" + listed.join(", ") + ']');
