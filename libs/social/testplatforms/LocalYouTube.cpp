@@ -17,7 +17,9 @@ static QVariantMap resourceOf(const LocalYouTube::Broadcast& broadcast) {
                             {"liveChatId", LocalYouTube::chatOf(broadcast.id)}}},
             {"status", Map{{"lifeCycleStatus", broadcast.status}, {"madeForKids", broadcast.isMadeForKids}}},
             {"contentDetails",
-             broadcast.boundStreamID.isEmpty() ? Map() : Map{{"boundStreamId", broadcast.boundStreamID}}}};
+             broadcast.boundStreamID.isEmpty()
+                 ? Map{{"enableAutoStop", broadcast.hasAutoStop}}
+                 : Map{{"enableAutoStop", broadcast.hasAutoStop}, {"boundStreamId", broadcast.boundStreamID}}}};
 }
 
 void LocalYouTube::setBroadcast(const Broadcast& broadcast) {
@@ -28,6 +30,11 @@ void LocalYouTube::setBroadcast(const Broadcast& broadcast) {
 LocalYouTube::Broadcast LocalYouTube::broadcast(const QString& id) const {
     std::lock_guard lock(mutex_);
     return broadcasts_.value(id);
+}
+
+void LocalYouTube::removeBroadcast(const QString& id) {
+    std::lock_guard lock(mutex_);
+    broadcasts_.remove(id);
 }
 
 int LocalYouTube::createdStreams() const {
@@ -65,19 +72,23 @@ void LocalYouTube::setPollingInterval(int milliseconds) {
     pollingInterval_ = milliseconds;
 }
 
-LocalProvider::Reply LocalYouTube::refusal(int status, const QString& message) {
-    return Reply::json(Map{{"error", Map{{"code", status}, {"message", message}}}}, status);
+LocalProvider::Reply LocalYouTube::refusal(int status, const QString& message, const QString& reason) {
+    const Map detail{{"message", message}, {"domain", "youtube"}, {"reason", reason}};
+    return Reply::json(Map{{"error", Map{{"code", status}, {"message", message}, {"errors", List{detail}}}}}, status);
 }
 
 LocalProvider::Reply LocalYouTube::change(const QString& id, const std::function<void(Broadcast&)>& how) {
-    if (!broadcasts_.contains(id)) return refusal(404, "Broadcast not found");
+    if (!broadcasts_.contains(id)) return refusal(404, "Broadcast not found", "liveBroadcastNotFound");
     how(broadcasts_[id]);
     return Reply::json(resourceOf(broadcasts_[id]));
 }
 
 LocalProvider::Reply LocalYouTube::listBroadcasts(const Request& request) const {
     constexpr int perPage = 2;
-    const QStringList ids = request.fields.value("id").split(',');
+    const QStringList ids = request.fields.value("id").split(',', Qt::SkipEmptyParts);
+    if (ids.isEmpty() == request.fields.value("broadcastStatus").isEmpty())
+        return refusal(400, "No filter selected. Expected one of: id, mine, broadcastStatus",
+                       "missingRequiredParameter");
     List found;
     for (const Broadcast& each : broadcasts_) {
         const QString phase = each.status == u"live" ? "active" : each.status == u"complete" ? "completed" : "upcoming";
@@ -125,7 +136,9 @@ void LocalYouTube::addPaths() {
     });
     on("PUT", "/youtube/v3/liveBroadcasts", [this](const Request& request) {
         const Map snippet = bodyOf(request).value("snippet").toMap();
-        if (snippet.value("title").toString().isEmpty()) return refusal(400, "Title is required");
+        if (snippet.value("title").toString().isEmpty()) return refusal(400, "Title is required", "titleRequired");
+        if (snippet.value("scheduledStartTime").toString().isEmpty())
+            return refusal(400, "Scheduled start time is required", "scheduledStartTimeRequired");
         return change(request.fields.value("id"), [&](Broadcast& broadcast) {
             broadcast.title = snippet.value("title").toString();
             broadcast.description = snippet.value("description").toString();
@@ -146,7 +159,8 @@ void LocalYouTube::addStreamPaths() {
     });
     on("POST", "/youtube/v3/liveStreams", [this](const Request& request) {
         const Map snippet = bodyOf(request).value("snippet").toMap();
-        if (snippet.value("title").toString().isEmpty()) return refusal(400, "Title is required");
+        if (snippet.value("title").toString().isEmpty())
+            return refusal(400, "Title is required", "liveStreamTitleRequired");
         return Reply::json(streamResource("stream" + QString::number(++createdStreams_)));
     });
     on("POST", "/youtube/v3/liveBroadcasts/bind", [this](const Request& request) {

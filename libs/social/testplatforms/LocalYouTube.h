@@ -16,12 +16,14 @@ public:
         int viewers = 0;
         int completions = 0;     // how often it was asked to complete it
         bool isStreamed = false; // whether a stream arrives
+        bool hasAutoStop = false;
     };
     using LocalPlatform::LocalPlatform;
 
     // Adds it, or replaces the one of its id.
     void setBroadcast(const Broadcast& broadcast);
     Broadcast broadcast(const QString& id) const;
+    void removeBroadcast(const QString& id);
     // How many streams were created; they are called "stream1", "stream2" …
     int createdStreams() const;
 
@@ -36,8 +38,8 @@ public:
 private:
     void addPaths() override;
     void addStreamPaths();
-    Reply refusalOfToken() const override { return refusal(401, "Invalid Credentials"); }
-    static Reply refusal(int status, const QString& message);
+    Reply refusalOfToken() const override { return refusal(401, "Invalid Credentials", "authError"); }
+    static Reply refusal(int status, const QString& message, const QString& reason);
     Reply listBroadcasts(const Request& request) const;
     Reply listChat(const Request& request) const;
     Map streamResource(const QString& id) const;

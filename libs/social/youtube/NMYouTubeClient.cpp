@@ -122,7 +122,7 @@ void NMYouTubeClient::fetchLiveBroadcastsAdvanced(const QString& accessToken, co
 
 void NMYouTubeClient::fetchLiveChats(const QString& accessToken, const QString& quotaUser, Completion done) const {
     fetchLiveBroadcastsBasics(accessToken, quotaUser, [=, client = *this](const Answer& titles, const Error& error) {
-        if (!titles) return done(std::nullopt, error);
+        if (!titles || titles->isEmpty()) return done(titles, error); // YouTube refuses a question about none
         client.fetchLiveChatIDs(accessToken, quotaUser, titles->keys(), [=](const Answer& chatIDs, const Error& error) {
             if (error) return done(std::nullopt, error);
             QVariantMap chats;

@@ -16,8 +16,17 @@ auto NMYoutubeLiveBroadcast::fieldsAndStatusOf(const QVariant& item) -> std::opt
                             textAt(item, {"contentDetails", "boundStreamId"}), snippet("liveChatId"),
                             boolValue(memberAt(item, {"snippet", "isDefaultBroadcast"})).value_or(false), // obsolete
                             boolValue(memberAt(item, {"status", "madeForKids"})),
-                            boolValue(memberAt(item, {"contentDetails", "enableAutoStart"})) == false},
+                            boolValue(memberAt(item, {"contentDetails", "enableAutoStart"})) == false,
+                            boolValue(memberAt(item, {"contentDetails", "enableAutoStop"})) == true},
                      status);
+}
+
+bool NMYoutubeLiveBroadcast::update(const QVariant& item) {
+    const auto read = fieldsAndStatusOf(item);
+    if (!read || read->first.id != id) return false;
+    static_cast<Fields&>(*this) = read->first;
+    updateStatus(read->second);
+    return true;
 }
 
 void NMYoutubeLiveBroadcast::updateStatus(const QString& newStatus) {

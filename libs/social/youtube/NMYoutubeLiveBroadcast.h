@@ -12,6 +12,7 @@ struct NMYoutubeLiveBroadcastFields {
     bool isDefaultBroadcast = false;
     std::optional<bool> isMadeForKids;
     bool waitsForDashboard = false; // viewers see nothing until somebody presses "Go live" at YouTube
+    bool endsWithStream = false;    // YouTube completes it soon after the stream has stopped
 };
 
 // One live broadcast of a YouTube channel. It sends nothing: its status changes only here.
@@ -32,6 +33,8 @@ public:
 
     void start() { status = QStringLiteral("live"); }
     void stop() { status = QStringLiteral("complete"); }
+    // Takes over all that an item of a later answer says of it. False for an item of which there is no such broadcast.
+    bool update(const QVariant& item);
     // Ignores what is none of the eight states of a broadcast's life.
     void updateStatus(const QString& newStatus);
 

@@ -1,8 +1,12 @@
 #include "PlatformTest.h"
 #include "libs/accounts/kinds/NMFacebookAccount.h"
 #include "libs/accounts/kinds/NMScreen9Account.h"
+#include "libs/accounts/web/YouTubeQuota.h"
 #include "platform/data/Json.h"
+#include "platform/data/UserDefaults.h"
 
+#include <QAbstractButton>
+#include <QApplication>
 #include <future>
 
 namespace vela::testing {
@@ -231,7 +235,7 @@ TEST_F(Platforms, YouTubeRenewsItsTokenOnceForEachRequest) {
     LocalProvider& api = server(youtube);
     api.expireAccessTokens();
     ASSERT_TRUE(prepare(service));
-    EXPECT_EQ(api.requests("/youtube/v3/liveStreams").size(), 2);
+    EXPECT_EQ(api.requests("/o/oauth2/token").size(), 2) << "the sign-in and one renewal";
     EXPECT_EQ(service->streamRTMPSettings->streamKey(), LocalPlatform::keyOf("bound"));
     EXPECT_EQ(youTube.broadcast("early").title, "Tonight");
     EXPECT_EQ(service->selectedBroadcast->status(), "live"); // though the renewal has reloaded the list
@@ -352,14 +356,95 @@ TEST_F(Platforms, AReopenedShowLeavesTheTextsAtYouTubeAlone) {
     }
     const auto service = as<HYYouTubeStreamingService>(addOutput(youtube));
     service->restoreWithDictionary(service->dictionaryRepresentation());
+    auto corrected = youTube.broadcast("early"); // since the list was loaded
+    corrected.title = "Good Morning";
+    youTube.setBroadcast(corrected);
     for (const int each : {0, 1}) {
         service->selectedBroadcast = service->broadcasts.at(each);
         EXPECT_TRUE(prepare(service));
         end(service);
     }
-    EXPECT_EQ(youTube.broadcast("early").title, "Morning");
+    EXPECT_EQ(youTube.broadcast("early").title, "Good Morning");
     EXPECT_EQ(youTube.broadcast("early").description, "By the user");
+
+    service->videoDescription = "From here";
+    service->selectedBroadcast = service->broadcasts.at(0);
+    EXPECT_TRUE(prepare(service));
+    end(service);
+    EXPECT_EQ(youTube.broadcast("early").title, "Good Morning");
+    EXPECT_EQ(youTube.broadcast("early").description, "From here");
     EXPECT_EQ(alerts, QStringList());
+}
+
+// Between two streams somebody ends it in the dashboard, or YouTube does so by itself.
+TEST_F(Platforms, NoStreamGoesToABroadcastThatHasEndedAtYouTube) {
+    const auto output = addOutputWithChoice(youtube);
+    const auto service = as<HYYouTubeStreamingService>(output);
+    const Map quota{{"code", 403}, {"message", "Over"}, {"errors", QVariantList{Map{{"reason", "quotaExceeded"}}}}};
+    for (const Reply& nothing : {Reply{503, "<html>"}, Reply::json(Map{{"error", quota}}, 403)}) {
+        server(youtube).answerNext("/youtube/v3/liveBroadcasts", nothing);
+        EXPECT_TRUE(prepare(service)) << "without an answer it starts";
+        end(service);
+    }
+    UserDefaults::standard().remove(YouTubeQuota::SpentUnits);
+    for (const bool isDeleted : {false, true}) {
+        auto news = youTube.broadcast("news");
+        news.status = "complete";
+        isDeleted ? youTube.removeBroadcast("news") : youTube.setBroadcast(news);
+        alerts.clear();
+        EXPECT_FALSE(prepare(service));
+        ASSERT_EQ(alerts.size(), 1);
+        EXPECT_EQ(alerts[0].section('|', 0, 0), "“News” is not open at YouTube any more");
+        end(service);
+        EXPECT_EQ(output->streamSettings()->missing().text, "Can't find “News”. It is not open at YouTube any more");
+        news.status = "ready";
+        youTube.setBroadcast(news);
+        service->loadBroadcasts(false);
+        settleServices();
+        EXPECT_TRUE(service->readyForStreaming());
+    }
+}
+
+TEST_F(Platforms, WhatEndsByItselfIsNotCalledOpen) {
+    auto news = youTube.broadcast("news");
+    news.hasAutoStop = true;
+    youTube.setBroadcast(news);
+    const auto service = as<HYYouTubeStreamingService>(addOutputWithChoice(youtube));
+    ASSERT_TRUE(prepare(service));
+    service->streaming = true;
+    news = youTube.broadcast("news");
+    news.status = "live";
+    youTube.setBroadcast(news);
+    service->isStoppedByUser = true;
+    end(service);
+    EXPECT_EQ(service->openBroadcast(), "");
+    EXPECT_EQ(alerts, QStringList()) << "there is nothing to decide";
+}
+
+TEST_F(Platforms, WhoClosesTheShowCanStillEndItsBroadcast) {
+    auto account = signIn(youtube);
+    auto service = make<HYYouTubeStreamingService>(account);
+    const Weak<HYYouTubeStreamingService> present = service;
+    settle();
+    service->selectedBroadcast = service->broadcasts.at(0);
+    ASSERT_TRUE(prepare(service));
+    service->streaming = true;
+    service->isStoppedByUser = true;
+    setHasDisplay(true);
+    Alert::setAnswerer([](Alert&) { return std::nullopt; }); // the question waits
+    end(service);
+    service->cleanup();
+    service.reset();
+    settle();
+    QAbstractButton* over = nullptr;
+    for (QWidget* window : QApplication::topLevelWidgets())
+        for (auto* button : window->findChildren<QAbstractButton*>())
+            if (button->text() == u"End Broadcast") over = button;
+    ASSERT_TRUE(over);
+    over->click();
+    EXPECT_TRUE(spinUntil([&] { return youTube.broadcast("early").completions == 1; }, 30000));
+    settle();
+    setHasDisplay(false);
 }
 
 TEST_F(Platforms, WhoHasNoChannelAtBoxCastKeepsItsBroadcast) {

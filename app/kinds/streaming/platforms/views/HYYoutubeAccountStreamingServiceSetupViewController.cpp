@@ -57,13 +57,12 @@ private:
         waitsForDashboardRow_ = &form.row("", wrappingLabel("YouTube keeps this broadcast off air until you press “Go "
                                                             "live” in its dashboard. To have it begin with your "
                                                             "stream, switch on “Enable auto-start” there."));
+        endsWithStreamRow_ =
+            &form.row("", wrappingLabel("YouTube ends this broadcast about a minute after your stream has stopped. To "
+                                        "keep it open, switch off “Enable auto-stop” in its dashboard."));
         form.check("Receive comments", "receiveComments")
             .toolTip("What viewers write to the broadcast appears in the Comments window.");
         form.child(viewFor(service_, StatusRole));
-        // The chat is taken up when the state of the broadcast is told, so on air that is asked for.
-        comments_ = service_->receiveComments.observe(this, [this](bool) {
-            if (service_->streaming()) service_->loadBroadcasts(true);
-        });
         const auto update = [this](const QVariant&) { updateMenu(); };
         row.follow("broadcasts", update).follow("selectedBroadcast", update);
         return form.view();
@@ -81,6 +80,7 @@ private:
         addLastMenuItem("Create New Broadcast…", NMAccountConstants::YouTube::newDashboardURL());
         madeForKidsRow_->setVisible(bool(selected));
         waitsForDashboardRow_->setVisible(selected && selected->waitsForDashboard);
+        endsWithStreamRow_->setVisible(selected && selected->endsWithStream);
         if (selected) madeForKids_->setText(madeForKidsStatus(*selected));
     }
 
@@ -90,8 +90,7 @@ private:
 
     const Service service_;
     QLabel* madeForKids_ = nullptr;
-    QWidget *madeForKidsRow_ = nullptr, *waitsForDashboardRow_ = nullptr;
-    Token comments_;
+    QWidget *madeForKidsRow_ = nullptr, *waitsForDashboardRow_ = nullptr, *endsWithStreamRow_ = nullptr;
 };
 
 const bool added =

@@ -1,5 +1,6 @@
 #include "app/kinds/streaming/platforms/youtube/HYYouTubeStreamingService.h"
 
+#include "app/core/outputs/HYOutputDestinationError.h"
 #include "app/kinds/streaming/services/HYStreamingServicesManager.h"
 #include "libs/accounts/kinds/NMYoutubeAccount.h"
 #include "libs/accounts/services/NMNetworkService.h"
@@ -14,7 +15,9 @@ namespace vela {
 
 static const bool added = addStreamingServiceKind<HYYouTubeStreamingService>(NMYoutubeAccount::provider);
 
-static constexpr Seconds afterglow(60); // in which YouTube may still call a stream active that has ended
+static constexpr Seconds afterglow(60);   // in which YouTube may still call a stream active that has ended
+static constexpr Seconds autoStopped(90); // after a stream, when its broadcast has ended if it does so by itself
+static constexpr Seconds startPatience(10); // with the question whether the broadcast is still open
 
 HYYouTubeStreamingService::HYYouTubeStreamingService(Ref<NMAccount> account)
     : PlatformStreamingService(std::move(account), {"YouTube", "Y", "youtube"}) {}
@@ -29,6 +32,10 @@ void HYYouTubeStreamingService::setup() {
 QStringList HYYouTubeStreamingService::keyPathsAffecting(const QString& key) const {
     if (key == "readyForStreaming") return {"selectedBroadcast"};
     return PlatformStreamingService::keyPathsAffecting(key);
+}
+
+bool HYYouTubeStreamingService::hasOwnTexts() const {
+    return !videoTitle().isEmpty() || (!videoDescription().isEmpty() && videoDescription() != usualDescription);
 }
 
 // A show that was saved without a title has an empty one, which YouTube refuses.
@@ -79,9 +86,20 @@ void HYYouTubeStreamingService::takeBroadcasts(const QList<QVariantMap>& items) 
     broadcasts = valid;
     updateSelection();
     didLook({}, false, [this] { loadBroadcasts(false); });
+    lookForMissingChoice();
     QStringList listed;
     for (const Broadcast& each : std::as_const(valid)) listed.append(each->description());
     logProgress("Loaded broadcast = [" + listed.join(", ") + ']');
+}
+
+// What has ended is listed no more, and nothing brings it back.
+void HYYouTubeStreamingService::lookForMissingChoice() {
+    const QString id = preferredBroadcast;
+    if (selectedBroadcast() || id.isEmpty()) return;
+    requests_.findBroadcast(id, [this, id](const YouTubeStreamRequests::Found& found) {
+        if (!selectedBroadcast() && id == preferredBroadcast() && YouTubeStreamRequests::isOver(found))
+            giveUpLooking("It is not open at YouTube any more");
+    });
 }
 
 void HYYouTubeStreamingService::updateSelection() {
@@ -101,7 +119,7 @@ void HYYouTubeStreamingService::selectedBroadcastDidChange() {
 
 void HYYouTubeStreamingService::updateOpenBroadcast() {
     const auto broadcast = selectedBroadcast();
-    const bool isLive = broadcast && !started_ && broadcast->status() == u"live";
+    const bool isLive = broadcast && !started_ && broadcast->status() == u"live" && !broadcast->endsWithStream;
     if (!isLive || openBroadcast() != broadcast->title) openBroadcast = QString();
     if (!isLive) return;
     askWhetherStreamedElsewhere(broadcast, [this, broadcast](std::optional<bool> isStreamed) {
@@ -123,6 +141,22 @@ void HYYouTubeStreamingService::prepare(bool isReconnect, Prepared done) {
     if (!started_) return done(false);
     openBroadcast = QString();
     statusBeforeStart_ = started_->status();
+    // Since the list was loaded it may have ended, or got another title. Without an answer it is taken as it was.
+    using Found = YouTubeStreamRequests::Found;
+    const auto found = whenAnsweredWithin(
+        startPatience, [=, this](const Found& found) { useBroadcast(found, done); }, Found());
+    requests_.findBroadcast(started_->id, found);
+}
+
+void HYYouTubeStreamingService::useBroadcast(const YouTubeStreamRequests::Found& found, Prepared done) {
+    if (found && started_->update(*found)) statusBeforeStart_ = started_->status();
+    if (YouTubeStreamRequests::isOver(found)) {
+        const QString over = QStringLiteral("“%1” is not open at YouTube any more").arg(started_->title);
+        log(over);
+        report(Error::describing(HYOutputDestinationError::domain, HYOutputDestinationError::NoURL, over));
+        if (mayAlert()) showAlertWith(over, "Choose another broadcast in the settings of the output.");
+        return done(false);
+    }
     streamRTMPSettings->broadcastServerUrlString =
         WebServices::shared().address(NMYoutubeAccount::provider, "web", "/watch?v=" + percentEncoded(started_->id));
     started_->boundStreamID.isEmpty() ? useNewStream(done) : useBoundStream(done);
@@ -143,8 +177,8 @@ void HYYouTubeStreamingService::useBoundStream(Prepared done) {
         if (!takeStream(stream)) {
             log("Error fetching availabile live streams");
             if (mayAlert())
-                showAlertWith("The Youtube streaming service failed to load the livestream id while preparing for "
-                              "automatic reconnect. There was no stream data fetched for stream settings.");
+                showAlertWith("The Youtube streaming service failed to load the livestream id. There was no stream "
+                              "data fetched for stream settings.");
             return done(false);
         }
         logProgress("Availabile live stream fetched.");
@@ -163,13 +197,13 @@ void HYYouTubeStreamingService::useNewStream(Prepared done) {
     };
     requests_.createLiveStreamForBroadcast(started_, [=, this](const QVariantMap& stream) {
         if (!takeStream(stream))
-            return fail("The Youtube streaming service failed to create a livestream id for a given broadcast while "
-                        "preparing for automatic reconnect. There was no stream data fetched for stream settings.");
+            return fail("The Youtube streaming service failed to create a livestream id for a given broadcast. There "
+                        "was no stream data fetched for stream settings.");
         logProgress("New live stream id has been created.");
         const QString id = textOf(stream["id"]);
         requests_.bindStreamWithID(id, started_, [=, this](bool isBound) {
             const QString outcome = QStringLiteral("The Youtube streaming service %1 to bind the Youtube livestream id "
-                                                   "to a given broadcast while preparing for automatic reconnect.");
+                                                   "to a given broadcast.");
             if (!isBound) return fail(outcome.arg("failed"));
             logProgress(outcome.arg("succeeded"));
             started_->boundStreamID = id;
@@ -187,7 +221,12 @@ void HYYouTubeStreamingService::end(Ended done) {
         } else
             broadcast->updateStatus(statusBeforeStart_);
         selectedBroadcastDidChange();
-        if (hasRun() && isStoppedByUser && preferredBroadcastEndEventWithShowEnd()) askWhetherItIsOver(broadcast);
+        if (hasRun() && broadcast->endsWithStream)
+            Queue::main().after(autoStopped, [weak = weakOf(this)] {
+                if (const auto self = weak.lock()) self->soon([self] { self->loadBroadcasts(true); });
+            });
+        else if (hasRun() && isStoppedByUser && preferredBroadcastEndEventWithShowEnd())
+            askWhetherItIsOver(broadcast);
         loadBroadcasts(true);
     }
     done({});
@@ -202,9 +241,9 @@ void HYYouTubeStreamingService::askWhetherItIsOver(const Broadcast& broadcast) {
     alert.style = Alert::Informational;
     alert.cancelButton = 0;
     Alert::withdraw(question_); // the stop's own, when the button is pressed
-    question_ = alert.beginSheet(nullptr, [weak = weakOf(this), broadcast](int response, bool) {
-        const auto self = weak.lock();
-        if (self && response == Alert::SecondButton) self->endBroadcast(broadcast);
+    // The show may be closed by then, and the broadcast still has to end.
+    question_ = alert.beginSheet(nullptr, [self = refOf(this), broadcast](int response, bool) {
+        if (response == Alert::SecondButton) self->endBroadcast(broadcast);
     });
 }
 

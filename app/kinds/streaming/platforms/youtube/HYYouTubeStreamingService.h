@@ -28,6 +28,8 @@ public:
 
     // Replaces the objects of the list and of the selection. A failure changes nothing and shows nothing.
     void loadBroadcasts(bool restartOnAuthFail);
+    // Whether the user has entered a title or a description here. Only older shows have them.
+    bool hasOwnTexts() const;
     // What was set for the stream, else that of the broadcast.
     QString getBestVideoTitleWithDefault(const QString& other) const;
     QString getBestVideoDescriptionWithDefault(const QString& other) const;
@@ -51,8 +53,10 @@ private:
     void updateOpenBroadcast();
     // From another show, output or computer.
     void askWhetherStreamedElsewhere(const Broadcast& broadcast, YouTubeStreamRequests::IsStreamed done);
+    void lookForMissingChoice();
     void askWhetherItIsOver(const Broadcast& broadcast);
     void endBroadcast(const Broadcast& broadcast);
+    void useBroadcast(const YouTubeStreamRequests::Found& found, Prepared done);
     void useBoundStream(Prepared done);
     void useNewStream(Prepared done);
     bool takeStream(const QVariantMap& stream);

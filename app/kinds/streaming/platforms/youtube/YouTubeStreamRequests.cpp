@@ -50,6 +50,19 @@ bool YouTubeStreamRequests::tellIfFailed(const JsonAnswer& answer, const QString
     return true;
 }
 
+void YouTubeStreamRequests::findBroadcast(const QString& broadcastID, std::function<void(const Found&)> done) {
+    send("GET", "liveBroadcasts?part=id%2Csnippet%2CcontentDetails%2Cstatus&id=" + percentEncoded(broadcastID), {},
+         [done](const JsonAnswer& answer) {
+             const auto items = answer.refusal() ? std::nullopt : objectsOf(answer.object.value("items"));
+             done(items ? Found(items->value(0)) : std::nullopt);
+         });
+}
+
+bool YouTubeStreamRequests::isOver(const Found& found) {
+    static const QStringList ends{"complete", "revoked", "abandoned"};
+    return found && (found->isEmpty() || ends.contains(textAt(*found, {"status", "lifeCycleStatus"})));
+}
+
 void YouTubeStreamRequests::loadLiveStreamWithID(const QString& streamID, StreamCompletion done) {
     send("GET", "liveStreams?part=snippet%2Ccdn&id=" + percentEncoded(streamID), {},
          [=, this](const JsonAnswer& answer) {
@@ -123,7 +136,9 @@ void YouTubeStreamRequests::bindStreamWithID(const QString& streamID, const Broa
     });
 }
 
+// Both texts go together: YouTube empties the one that is left out.
 void YouTubeStreamRequests::updateStreamForBroadcast(const Broadcast& broadcast) {
+    if (!service_.hasOwnTexts()) return;
     QVariantMap snippet;
     for (const auto& [key, text] :
          {std::pair("title", service_.getBestVideoTitleWithDefault(broadcast->title)),

@@ -16,10 +16,14 @@ public:
 
     explicit YouTubeStreamRequests(HYYouTubeStreamingService& service) : service_(service) {}
 
+    // What YouTube says of a broadcast now. None without an answer, of which nobody is told.
+    using Found = std::optional<QVariantMap>; // empty when there is no such broadcast
+    void findBroadcast(const QString& broadcastID, std::function<void(const Found&)> done);
+    static bool isOver(const Found& found);
     void loadLiveStreamWithID(const QString& streamID, StreamCompletion done);
     void createLiveStreamForBroadcast(const Broadcast& broadcast, StreamCompletion done);
     void bindStreamWithID(const QString& streamID, const Broadcast& broadcast, std::function<void(bool)> done);
-    // Writes the service's title and description to the broadcast.
+    // Writes title and description to the broadcast, if the user has entered one of them here.
     void updateStreamForBroadcast(const Broadcast& broadcast);
     // Whether a stream arrives there, from whatever computer. None without an answer, of which nobody is told.
     using IsStreamed = std::function<void(std::optional<bool>)>;
