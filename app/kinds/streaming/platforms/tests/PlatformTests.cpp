@@ -533,13 +533,21 @@ TEST_F(Platforms, TwitchKeepsItsServerAndLeavesTheTitleAlone) {
     announceChangeOf(twitch);
     EXPECT_EQ(service->selectedServer->name, "Vienna");
 
-    for (int twice = 0; twice < 2; ++twice) service->restoreWithDictionary({{"streamTitle", "Tonight"}});
+    service->restoreWithDictionary({{"streamTitle", "Tonight"}});
     settleServices();
+    EXPECT_EQ(server(twitch).requests("/helix/channels").size(), 0) << "a show is only opened";
+    EXPECT_TRUE(prepare(service));
+    EXPECT_TRUE(prepare(service, true));
     ASSERT_EQ(server(twitch).requests("/helix/channels").size(), 1);
     const auto sent = server(twitch).requests("/helix/channels")[0];
     EXPECT_EQ(sent.method, "PATCH");
     EXPECT_EQ(sent.fields["broadcaster_id"], server(twitch).user().id);
     EXPECT_EQ(sent.body, R"({"title":"Tonight"})");
+    service->streaming = true;
+    service->channelTitle = "Second Half";
+    settleServices();
+    EXPECT_EQ(server(twitch).requests("/helix/channels").last().body, R"({"title":"Second Half"})");
+    end(service);
 }
 
 TEST_F(Platforms, ARefusedStartIsToldInThePlatformsWords) {

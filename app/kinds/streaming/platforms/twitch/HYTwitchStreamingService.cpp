@@ -156,13 +156,13 @@ void HYTwitchStreamingService::selectedServerDidChange() {
     if (const auto server = selectedServer()) preferredServerName = server->name;
 }
 
-void HYTwitchStreamingService::setChannelTitle(const QString& title) {
-    if (title == channelTitle()) return;
-    channelTitle = title;
-    if (!title.isEmpty()) soon([this, title] { sendChannelTitle(title); });
+void HYTwitchStreamingService::channelTitleDidChange() {
+    if (streaming()) sendChannelTitle();
 }
 
-void HYTwitchStreamingService::sendChannelTitle(const QString& title) {
+void HYTwitchStreamingService::sendChannelTitle() {
+    const QString title = channelTitle;
+    if (title.isEmpty()) return; // Twitch refuses it
     loadBroadcaster(true, [this, title] {
         if (loadedBroadcasterID_.isEmpty()) return;
         const auto handler = [this](const JsonAnswer& answer) {
@@ -186,14 +186,15 @@ bool HYTwitchStreamingService::loadPreparedStreamSettings() {
     return true;
 }
 
-void HYTwitchStreamingService::prepare(bool, Prepared done) {
+void HYTwitchStreamingService::prepare(bool isReconnect, Prepared done) {
     const bool hadKey = !loadedStreamKey_.isEmpty();
-    const Block finish = [this, hadKey, done] {
+    const Block finish = [this, isReconnect, hadKey, done] {
         const bool isPrepared = loadPreparedStreamSettings();
         if (!isPrepared && mayAlert())
-            showAlertWith(QStringLiteral("The Twitch streaming service has encountered an error while loading %1 in "
-                                         "preparation for automatic reconnect.")
-                              .arg(hadKey ? "servers" : "the stream key"));
+            showAlertWith(QStringLiteral("The Twitch streaming service has encountered an error while loading %1%2.")
+                              .arg(hadKey ? "servers" : "the stream key",
+                                   isReconnect ? " in preparation for automatic reconnect" : ""));
+        if (isPrepared && !isReconnect) sendChannelTitle();
         done(isPrepared);
     };
     const Block findServer = [this, finish] { selectedServer() ? finish() : loadServers(true, finish); };
@@ -219,7 +220,7 @@ void HYTwitchStreamingService::restoreWithDictionary(const QVariantMap& dictiona
         preferredServerName = name;
         soon([this] { selectPreferredServer(); });
     }
-    if (const QString title = textOf(dictionary["streamTitle"]); !title.isEmpty()) setChannelTitle(title);
+    if (const QString title = textOf(dictionary["streamTitle"]); !title.isEmpty()) channelTitle = title;
 }
 
 } // namespace vela

@@ -22,9 +22,12 @@ public:
     ListProperty<Ref<HYTwitchIngestServer>> ingestServers{this, "ingestServers"};
     Property<Ref<HYTwitchIngestServer>> selectedServer{this, "selectedServer", nullptr,
                                                        &HYTwitchStreamingService::selectedServerDidChange};
-    Property<QString> channelTitle{this, "channelTitle"};
-    // Also sends the title to Twitch, unless it has it already, or it is empty, which Twitch refuses. From any thread.
-    void setChannelTitle(const QString& title);
+    // Twitch gets it with each start, and what is typed on air at once. While it is empty the channel keeps its own.
+    Property<QString> channelTitle{this, "channelTitle", {}, &HYTwitchStreamingService::channelTitleDidChange};
+    // A failure changes nothing.
+    void reloadServers() {
+        loadServers(false, [] {});
+    }
 
     bool readyForStreaming() const override { return enabled(); }
     QVariantMap dictionaryRepresentation() const override;
@@ -49,7 +52,8 @@ private:
     void takeServers(const QList<QVariantMap>& entries);
     void selectPreferredServer();
     void selectedServerDidChange();
-    void sendChannelTitle(const QString& title);
+    void channelTitleDidChange();
+    void sendChannelTitle();
     bool loadPreparedStreamSettings();
 
     Property<QString> preferredServerName{this, "preferredServerName"};

@@ -15,7 +15,10 @@ private:
     QWidget* loadView() override {
         Form form(this, Form::Style::Embedded);
         const auto update = [this](const QVariant&) { updateMenu(); };
-        addPopUp(form.bindTo(service_), "Server:").follow("ingestServers", update).follow("selectedServer", update);
+        addPopUp(form.bindTo(service_), "Server:", [this] { service_->reloadServers(); })
+            .follow("ingestServers", update)
+            .follow("selectedServer", update);
+        form.text("Title:", "channelTitle", "As it is at Twitch");
         return form.view();
     }
 
