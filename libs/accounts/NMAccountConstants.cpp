@@ -41,8 +41,10 @@ QString Facebook::businessIntegrationsText() {
     return QStringLiteral("\"Settings\" -> \"Business Integrations\" -> \"%1\".").arg(hostName());
 }
 
-QString YouTube::newDashboardURL() {
-    return address(youtube, "studio", "/channel/CHANNEL-ID/livestreaming/manage");
+QString YouTube::newDashboardURL(const QString& channelID) {
+    return address(youtube, "studio",
+                   channelID.isEmpty() ? QStringLiteral("/")
+                                       : QStringLiteral("/channel/%1/livestreaming/manage").arg(channelID));
 }
 
 QString Twitch::baseUrl() {

@@ -30,7 +30,8 @@ inline const QString accountPreferencesCautionImageName = QStringLiteral("accoun
 // Addresses follow the table of hosts, and are empty where it has none.
 
 namespace YouTube {
-QString newDashboardURL();
+// Of the channel, where broadcasts are planned.
+QString newDashboardURL(const QString& channelID);
 }
 
 namespace Twitch {

@@ -43,7 +43,8 @@ private:
             const QString start = channel->events.first().startDate.toUTC().toString(u"yyyy-MM-dd HH:mm:ss");
             addChoice(start + " +0000 (" + channel->name + ')', channel);
         }
-        addLastMenuItem(service_->name() + " Console...", NMAccountConstants::Screen9::dashboardUrl());
+        if (const QUrl console(NMAccountConstants::Screen9::dashboardUrl()); !console.isEmpty()) // the user's to name
+            addLastMenuItem(service_->name() + " Console...", console);
         showChoiceOrFirst(service_->selectedLiveChannel());
     }
 

@@ -2,6 +2,7 @@
 #include "app/kinds/streaming/platforms/views/PlatformViewController.h"
 #include "app/kinds/streaming/platforms/youtube/HYYouTubeStreamingService.h"
 #include "app/window/outputlist/OutputStatusViewController.h"
+#include "libs/accounts/NMAccount.h"
 #include "libs/accounts/NMAccountConstants.h"
 #include "libs/networking/NMOnlineDefaults.h"
 #include "platform/ui/Desktop.h"
@@ -13,12 +14,18 @@ namespace {
 
 using Service = Ref<HYYouTubeStreamingService>;
 
+// Where the user plans broadcasts, and lets them begin.
+QUrl dashboardOf(const HYYouTubeStreamingService& service) {
+    return QUrl(
+        NMAccountConstants::YouTube::newDashboardURL(service.account ? service.account->identifier() : QString()));
+}
+
 // Whether the user is asked after the stream if the broadcast is over. In the settings, and in the status of the
 // output.
 class HYYoutubeAccountStreamingServiceDetailsViewController : public ViewController {
 public:
     explicit HYYoutubeAccountStreamingServiceDetailsViewController(const Service& service) : service_(service) {
-        addAction("openDashboard:", [](auto&) { openURL(QUrl(NMAccountConstants::YouTube::newDashboardURL())); });
+        addAction("openDashboard:", [this](auto&) { openURL(dashboardOf(*service_)); });
     }
 
 private:
@@ -77,7 +84,7 @@ private:
         }
         const auto selected = service_->selectedBroadcast();
         if (!showChoice(selected)) addMissingChoice("Please select");
-        addLastMenuItem("Create New Broadcast…", NMAccountConstants::YouTube::newDashboardURL());
+        addLastMenuItem("Create New Broadcast…", dashboardOf(*service_));
         madeForKidsRow_->setVisible(bool(selected));
         waitsForDashboardRow_->setVisible(selected && selected->waitsForDashboard);
         endsWithStreamRow_->setVisible(selected && selected->endsWithStream);

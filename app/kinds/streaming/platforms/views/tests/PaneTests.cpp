@@ -1,6 +1,10 @@
 #include "../../tests/PlatformTest.h"
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/core/document/ShowChanges.h"
+#include "libs/accounts/web/WebServices.h"
+#include "platform/data/Files.h"
+#include "platform/data/Json.h"
+#include "platform/ui/Desktop.h"
 #include "platform/ui/PopUpButton.h"
 #include "platform/ui/Views.h"
 #include "platform/ui/WindowController.h"
@@ -100,6 +104,26 @@ TEST_F(Panes, WhatIsNotOfferedIsNamedAndNothingTakesItsPlace) {
         EXPECT_EQ(as<PlatformStreamingService>(output)->chosenTitle(), title);
         pane.reset();
     }
+}
+
+TEST_F(Panes, NoEntryLeadsNowhere) {
+    QVariantMap settings = server(screen9).settings(), hosts = settings["hosts"].toMap();
+    hosts.remove("console"); // which signing in doesn't need
+    settings["hosts"] = hosts;
+    open(screen9);
+    ASSERT_TRUE(writeFileAtomically(WebServices::shared().path(), *writeJson(QVariantMap{{"screen9", settings}})));
+    WebServices::shared().load();
+    present(viewFor(output->streamSettings()), "screen9-without-console");
+    EXPECT_THAT(menu(), ::testing::Not(::testing::HasSubstr("Console")));
+}
+
+TEST_F(Panes, YouTubesDashboardIsThatOfTheChannel) {
+    QStringList opened;
+    setDesktopAnswerer([&](const QString&, const QStringList& what) { return opened += what, true; });
+    open(youtube);
+    choose("Create New Broadcast…");
+    setDesktopAnswerer({});
+    EXPECT_EQ(opened, QStringList(server(youtube).url("/channel/1001/livestreaming/manage")));
 }
 
 TEST_F(Panes, YouTubeTellsOfTheBroadcastAndItsEnd) {
