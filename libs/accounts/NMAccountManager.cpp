@@ -191,13 +191,24 @@ void NMAccountManager::fetchAccounts() {
 Error NMAccountManager::obstacle() const {
     if (const Error obstacle = NMDataStore::shared().keychain().obstacle()) return obstacle;
     std::unique_lock lock(mutex_);
-    QStringList lost = lost_;
+    QStringList lost = lost_.values();
     lock.unlock();
     lost.removeIf([this](const QString& title) { return accountExistsForProviderName(title); });
+    lost.removeDuplicates();
     if (lost.isEmpty()) return {};
     return Error::describing(SecretErrorDomain, SecretNotFound,
                              QStringLiteral("What was stored to sign in to %1 is not there. Sign in again.")
                                  .arg(QLocale::c().createSeparatedList(lost)));
+}
+
+void NMAccountManager::forgetLostAccounts() {
+    {
+        std::scoped_lock lock(saving_, mutex_);
+        for (const QString& uuid : lost_.keys()) discarded_.insert(uuid);
+        lost_.clear();
+    }
+    saveAccounts();
+    NotificationCenter::shared().post(NMAccountsAccountsDidChangeNotification);
 }
 
 void NMAccountManager::restoreAccounts() {
@@ -210,13 +221,12 @@ void NMAccountManager::restoreAccounts() {
     const QVariantMap dictionaries = privateData.toMap();
     const auto index = mapValue(publicData);
     if (!index) return NMAccountLog::log("Failed to fetch public account data");
-    QStringList lost;
+    QMap<QString, QString> lost;
     for (const auto& [uuid, title] : index->asKeyValueRange())
         if (dictionaries.contains(uuid))
             restoreAccount(uuid, title.toString(), dictionaries[uuid]);
-        else if (providerForTitle(title.toString()) != NMWebServiceProvider::notDefined)
-            lost.append(title.toString());
-    lost.removeDuplicates();
+        else if (!isIncomplete && providerForTitle(title.toString()) != NMWebServiceProvider::notDefined)
+            lost.insert(uuid, title.toString());
     std::lock_guard lock(mutex_);
     lost_ = lost;
 }

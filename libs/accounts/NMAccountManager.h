@@ -57,6 +57,8 @@ public:
     void fetchAccounts();
     // Why stored accounts are missing; empty when all could be read. Its end is announced as a change of accounts.
     Error obstacle() const;
+    // Those of which only the name was found: nobody wants them back.
+    void forgetLostAccounts();
     // Returns at once; see NMDataStore::waitUntilSaved. What is stored and could not be loaded stays stored.
     void saveAccounts();
     void checkTokenExpiration();
@@ -85,9 +87,9 @@ private:
     Weak<NMAccountAppIdentifyingProtocol> appIdentification_;
     Weak<NMAccountOnlineHelpProvider> onlineHelp_;
     std::optional<QVariantMap> lastErrorInfo_;
-    QStringList lost_;        // the services of accounts that are listed, and of which nothing else was found
-    std::mutex saving_;       // one save at a time, so that the last is of the latest; guards the next
-    QSet<QString> discarded_; // UUIDs that no save carries over
+    QMap<QString, QString> lost_; // UUID and service of accounts that are listed, and of which nothing else was found
+    std::mutex saving_;           // one save at a time, so that the last is of the latest; guards the next
+    QSet<QString> discarded_;     // UUIDs that no save carries over
     Token tokenCheck_, secretsToken_;
 };
 

@@ -19,6 +19,7 @@
 #include "libs/accounts/kinds/NMFacebookAccount.h"
 #include "libs/accounts/kinds/NMTwitterAccount.h"
 #include "libs/accounts/protocols/AccountUses.h"
+#include "platform/data/Secrets.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
@@ -72,6 +73,7 @@ std::optional<ErrorTexts> textsOfError(const QString& key, int code) {
 
 NMAccountPreferencesViewController::NMAccountPreferencesViewController() {
     addAction("addAccountButtonClicked:", [this](auto&) { accountsTableView_->selectRows({}); });
+    addAction("forgetLostAccounts:", [](auto&) { NMAccountManager::shared().forgetLostAccounts(); });
     addAction("deleteAccountButtonClicked:", [this](auto&) { deleteAccountButtonClicked(); });
     addAction("helpButtonClicked:", [](auto&) {
         const QUrl documentation(HYHelpManager::processOnlineHelpURLString("<NMOnlineHelpBaseURLV6>"));
@@ -93,6 +95,7 @@ QWidget* NMAccountPreferencesViewController::loadView() {
     column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(0);
     column->addWidget(missingAccounts_ = new UnlockRow("Accounts are missing.", pane));
+    missingAccounts_->addWidget(forgetButton_ = new Button("Forget", "forgetLostAccounts:"));
     auto* row = new QHBoxLayout;
     column->addLayout(row, 1);
     row->addWidget(makeAccountList());
@@ -131,7 +134,9 @@ void NMAccountPreferencesViewController::viewDidLoad() {
         if (const auto self = weak.lock()) self->showSelection();
     });
     const auto update = [this] {
-        missingAccounts_->setObstacle(NMAccountManager::shared().obstacle());
+        const Error obstacle = NMAccountManager::shared().obstacle();
+        missingAccounts_->setObstacle(obstacle);
+        forgetButton_->setVisible(obstacle.is(SecretErrorDomain, SecretNotFound));
         accountsTableView_->reloadData();
         showSelection();
     };

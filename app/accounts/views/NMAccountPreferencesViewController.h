@@ -42,7 +42,7 @@ private:
     UnlockRow* missingAccounts_ = nullptr;
     OutlineView* accountsTableView_ = nullptr;
     QWidget* accountContentView_ = nullptr;
-    Button *addAccountButton_ = nullptr, *deleteAccountsButton_ = nullptr;
+    Button *addAccountButton_ = nullptr, *deleteAccountsButton_ = nullptr, *forgetButton_ = nullptr;
     Ref<SignInSheet> signInSheet_; // the last one, which has the account whose sign-in may be under way
     std::set<std::pair<QString, QString>> openAlerts_; // their texts
     std::vector<Token> tokens_;

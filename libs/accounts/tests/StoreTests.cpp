@@ -177,7 +177,13 @@ TEST_F(Manager, AccountsWhoseTokensAreGoneAreNamedUntilTheUserSignsInAgain) {
     restart();
     EXPECT_TRUE(manager.accounts.isEmpty());
     EXPECT_TRUE(manager.obstacle().localizedDescription().contains("sign in to Twitch"));
-    add(twitch, {{"USERNAME", "ann"}});
+    const auto again = add(twitch, {{"USERNAME", "ann"}});
+    EXPECT_FALSE(manager.obstacle());
+    manager.removeAccount(again);
+    EXPECT_TRUE(manager.obstacle());
+    manager.forgetLostAccounts();
+    EXPECT_FALSE(manager.obstacle());
+    restart();
     EXPECT_FALSE(manager.obstacle());
 }
 
