@@ -164,6 +164,7 @@ void NMAccount::creationFinished(std::function<void()> completion) {
 }
 
 void NMAccount::renewFrom(const NMAccount& newer) {
+    if (userName() != newer.userName()) willBeDeleted(); // no token stays behind under a former name
     dataStorageService_->configure(newer.dictionary());
     isTokenValid = true;
     dataUpdated();
@@ -183,7 +184,7 @@ bool NMAccount::isSameUser(const NMAccount& other) const {
         if (account->userName().isNull())
             NMAccountLog::logWithLocation("CRASH: The account username is nil in duplicate check for : " +
                                           account->description());
-    return isEqualByUsernameAnyTypeFrom(other);
+    return areEqualTexts(identifier, other.identifier) || isEqualByUsernameAnyTypeFrom(other);
 }
 
 bool NMAccount::isDuplicate(bool notifyUser) const {

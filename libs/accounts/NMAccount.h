@@ -91,7 +91,7 @@ public:
     // told.
     void creationFinished(std::function<void()> completion);
     // Takes tokens and data of another sign-in of the same user, and has them saved.
-    void renewFrom(const NMAccount& newer);
+    virtual void renewFrom(const NMAccount& newer);
     // Has all accounts saved.
     void dataUpdated();
     virtual void willBeDeleted() {}
@@ -106,7 +106,7 @@ public:
 
 protected:
     void setup() override;
-    // For two accounts of one service.
+    // For two accounts of one service. Who has changed his name there is still the same, by the identifier.
     virtual bool isSameUser(const NMAccount& other) const;
     virtual Ref<NMAccountDataStorageProvisioningService> makeStorageService();
     // On the host of that role; null without one.

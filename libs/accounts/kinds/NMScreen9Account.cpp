@@ -17,6 +17,11 @@ bool NMScreen9Account::isSameUser(const NMAccount& other) const {
     return areEqualTexts(userName, other.userName) && areEqualTexts(email, other.email);
 }
 
+void NMScreen9Account::renewFrom(const NMAccount& newer) {
+    webAccounts = static_cast<const NMScreen9Account&>(newer).webAccounts();
+    NMAccount::renewFrom(newer);
+}
+
 void NMScreen9Account::checkOAuthExpirationMessage() {
     if (networkService()) networkService()->requestAccountUserData(false);
 }

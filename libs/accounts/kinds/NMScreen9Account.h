@@ -19,6 +19,7 @@ public:
     QString profileUrlString() const override;
     // Loads the user data anew, which shows whether the token still holds.
     void checkOAuthExpirationMessage();
+    void renewFrom(const NMAccount& newer) override;
 
     Property<QString> accountId{this, "accountId"}, accountName{this, "accountName"}, userId{this, "userId"};
     ListProperty<NMScreen9WebAccount> webAccounts{this, "webAccounts"}; // not stored

@@ -175,6 +175,19 @@ TEST_F(Facebook, SigningInAgainNeedsTheSamePerson) {
         << "no token is left";
 }
 
+TEST_F(Facebook, WhoHasAnotherNameThereIsStillTheSame) {
+    for (const auto provider : {facebook, vimeo}) {
+        const auto account = signIn(provider);
+        server(provider).setUser({.name = "Ann Married"});
+        authorize(newAccount(provider));
+        settle();
+        EXPECT_EQ(manager.accountsFor(provider), QList{account});
+        EXPECT_EQ(account->userName(), "Ann Married");
+    }
+    EXPECT_EQ(NMDataStore::shared().keychain().objectForKey(traitsOf(facebook).keychainTokenKey).toMap().keys(),
+              QStringList("Ann Married"));
+}
+
 TEST_F(Facebook, ReportsThePermissionsOfAllAccounts) {
     signIn(facebook);
     server(facebook).setUser({.id = "2", .name = "Bob"});

@@ -198,6 +198,17 @@ TEST_F(AccountsPane, TakesTwittersPinDigitByDigitOrPasted) {
     EXPECT_TRUE(spinUntil([&] { return manager.accounts.size() == 1 && !hasSheet(); }, 30000));
 }
 
+TEST_F(AccountsPane, TheWebAccountsAreThereAfterANewSignIn) {
+    signIn(screen9);
+    restart();
+    settle();
+    const auto account = std::static_pointer_cast<NMScreen9Account>(manager.accounts.at(0));
+    account->webAccounts.clear(); // as when the token had expired at launch
+    authorize(newAccount(screen9));
+    settle();
+    EXPECT_EQ(account->webAccounts().size(), 2);
+}
+
 TEST_F(AccountsPane, KeepsTheChosenWebAccountOverARestart) {
     signIn(screen9);
     open();
