@@ -194,8 +194,14 @@ bool NMNetworkService::takeTokens(const JsonAnswer& answer) {
     return true;
 }
 
+std::optional<Refusal> NMNetworkService::refusalOfRenewal(const JsonAnswer& answer) {
+    auto refusal = answer.refusal();
+    if (refusal && refusal->reason == u"unauthorized_client") refusal->reason = "invalid_grant";
+    return refusal;
+}
+
 void NMNetworkService::forgetRefusedToken(const QString& sent, const JsonAnswer& answer) {
-    const auto refusal = answer.refusal();
+    const auto refusal = refusalOfRenewal(answer);
     const bool isRefused = refusal && !answer.object.isEmpty() && !refusal->concernsRegistration() &&
                            (answer.status == 400 || answer.status == 401);
     const bool isStillInUse = account()->refreshToken() == sent; // the user may have signed in again meanwhile

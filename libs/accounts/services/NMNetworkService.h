@@ -113,6 +113,9 @@ protected:
 
     // Stores "access_token" and "refresh_token" in the account, both or neither.
     bool takeTokens(const JsonAnswer& answer);
+    // What the answer to a renewal refuses. That of a token which another registration has got reads as if ours might
+    // renew nothing at all.
+    static std::optional<Refusal> refusalOfRenewal(const JsonAnswer& answer);
     // After a renewal that failed. Forgets the refresh token that was sent if the service has refused it: then only
     // signing in again helps. An outage says nothing about a token.
     void forgetRefusedToken(const QString& sent, const JsonAnswer& answer);

@@ -65,9 +65,9 @@ std::optional<NMWebServiceClientCredentials> NMYoutubeNetworkService::tokenCrede
 }
 
 // False when there is none, which the user has then been told.
-bool NMYoutubeNetworkService::takeAccessToken(const JsonAnswer& answer) {
+bool NMYoutubeNetworkService::takeAccessToken(const JsonAnswer& answer, const std::optional<Refusal>& refusal) {
     if (!answer) return false;
-    if (const auto refusal = answer.refusal()) {
+    if (refusal) {
         reportRefusal(*refusal);
         return false;
     }
@@ -88,7 +88,7 @@ void NMYoutubeNetworkService::requestAccountAccessTokenWith(const QString& code,
          [=, this](const JsonAnswer& answer) {
              const QString refreshToken = answer.text("refresh_token");
              if (!refreshToken.isNull() && !answer.refusal()) account()->setRefreshToken(refreshToken);
-             if (!takeAccessToken(answer)) return;
+             if (!takeAccessToken(answer, answer.refusal())) return;
              if (!inLoginFlow) account()->dataUpdated(); // whatever becomes of the lookup
              requestAccountUserData(inLoginFlow);
          });
@@ -103,7 +103,7 @@ void NMYoutubeNetworkService::renewAccessToken(RenewalCompletion done) {
     const QString body = QStringLiteral("client_id=%1&client_secret=%2&grant_type=refresh_token&refresh_token=%3")
                              .arg(record->clientID, escapedValue(record->clientSecret), escapedValue(sent));
     send(formRequest(endpoint("account", tokenPath), body.toUtf8()), {operation}, [=, this](const JsonAnswer& answer) {
-        if (!takeAccessToken(answer)) {
+        if (!takeAccessToken(answer, refusalOfRenewal(answer))) {
             forgetRefusedToken(sent, answer);
             if (owner->refreshToken().isEmpty()) owner->isTokenValid = false;
             return done(false);

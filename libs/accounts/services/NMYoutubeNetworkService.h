@@ -26,7 +26,7 @@ protected:
 private:
     std::optional<NMWebServiceClientCredentials> tokenCredentials();
     std::optional<HttpRequest> ownChannelRequest();
-    bool takeAccessToken(const JsonAnswer& answer);
+    bool takeAccessToken(const JsonAnswer& answer, const std::optional<Refusal>& refusal);
     void retrieveUserName(bool inLoginFlow, bool mayRenew);
     bool takeChannel(const QVariantMap& response);
 };
