@@ -9,6 +9,8 @@
 #include "platform/threads/Queue.h"
 #include "platform/ui/Alert.h"
 
+#include <QSet>
+
 // How the errors of accounts reach the user: those of one account as notifications of the desktop, others as alerts.
 
 namespace vela {
@@ -26,9 +28,14 @@ void showAlert(const QVariantMap& userInfo) {
     const QString recovery = stringValue(userInfo.value(ErrorRecoverySuggestionKey)).value_or(QString());
     const bool isOutage = userInfo.contains(AccountOutageKey);
     if ((!reason && message.isEmpty()) || (isOutage && std::exchange(isOutageShown, true))) return;
+    static QSet<QString> open; // their texts: accounts that stay refused are told of by turns, at each check
     Alert alert(message, reason ? *reason + "\n\n" + recovery : QString());
+    const QString texts = alert.messageText + '\n' + alert.informativeText;
+    if (open.contains(texts)) return;
+    open.insert(texts);
     alert.style = Alert::Critical;
-    alert.beginSheet(nullptr, [isOutage](int, bool) {
+    alert.beginSheet(nullptr, [isOutage, texts](int, bool) {
+        open.remove(texts);
         if (isOutage) isOutageShown = false;
     });
 }

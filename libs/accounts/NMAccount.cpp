@@ -47,6 +47,13 @@ void NMAccount::announceChange() {
     NotificationCenter::shared().post(NMAccountsAccountsDidChangeNotification);
 }
 
+void NMAccount::noteContact(bool hasAnswered) {
+    const Contact now = hasAnswered ? Contact::Answered : Contact::Silent;
+    if (contact() == now && hasAnswered) return;
+    contact = now;
+    announceChange();
+}
+
 void NMAccount::setAccessToken(const QString& token) {
     if (token.isNull()) return NMAccountLog::logWithLocation("CRASH: The access token has been set to nil");
     accessToken_ = token;

@@ -34,8 +34,14 @@ public:
     Property<QString> userName{this, "userName"}, email{this, "email"}, password{this, "password"};
     Property<QString> identifier{this, "identifier"}; // the service's own for the user
     Property<QString> userImageURL{this, "userImageURL"};
-    // Every assignment posts NMAccountsAccountsDidChangeNotification.
+    // False once the service has refused the sign-in: then only another one helps. Every assignment posts
+    // NMAccountsAccountsDidChangeNotification.
     Property<bool> isTokenValid{this, "isTokenValid", true, &NMAccount::announceChange};
+    // Whether the service has answered when it was asked last. A silence says nothing about the sign-in.
+    enum class Contact { NotYet, Answered, Silent };
+    Property<Contact> contact{this, "contact"};
+    // Posts the same for each silence, and for the first answer after one.
+    void noteContact(bool hasAnswered);
     // Arrives some time after `image` was first asked for.
     Property<QImage> userImage{this, "userImage"};
     Computed<QString> serviceName{this, "serviceName", {}, [this] { return getStringKeyFor(provider_); }};

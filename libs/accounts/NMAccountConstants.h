@@ -32,7 +32,7 @@ inline const QString accountPreferencesCautionImageName = QStringLiteral("accoun
 namespace YouTube {
 // Of the channel, where broadcasts are planned.
 QString newDashboardURL(const QString& channelID);
-}
+} // namespace YouTube
 
 namespace Twitch {
 QString baseUrl();      // ends in "/"

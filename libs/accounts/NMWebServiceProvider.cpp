@@ -6,7 +6,7 @@ namespace {
 
 using enum NMWebServiceProvider;
 
-enum Peculiarity { OnlyOne = 1, QuietDeletion = 2, Unchecked = 4, NoState = 8 };
+enum Peculiarity { OnlyOne = 1, QuietDeletion = 2, Unchecked = 4, NoState = 8, Unused = 16 };
 
 struct Row {
     NMWebServiceProvider provider;
@@ -20,13 +20,13 @@ const Row rows[] = {
     {youtube, "YouTube", "Youtube", "youtube", "Youtube", "NMYouTube", "AccountToken"},
     {twitch, "Twitch", "Twitch", "twitch", "Twitch", "NMTwitch", "AccountToken"},
     {facebook, "Facebook", "Facebook", "facebook", "Facebook", "NMFacebook", "AccessToken"},
-    {twitter, "Twitter", "Twitter", "twitter", "Twitter", "NMTwitter", "AccessToken"},
+    {twitter, "Twitter", "Twitter", "twitter", "Twitter", "NMTwitter", "AccessToken", Unused},
     {instagram, "Instagram", "Instagram", "instagram", "Instagram", "NMInstagram", "AccountToken", Unchecked},
     {periscope, "Periscope", "Periscope", "periscope", "Periscope", "NMPeriscope", "AccountToken", OnlyOne},
     {boxCast, "BoxCast", "BoxCast", "boxCast", "BoxCast", "NMBoxCast", "AccountToken", NoState},
     {singularLive, "Singular.live", "SingularLive", "singularLive", "SingularLive", "NMSingularLive", "AccountToken"},
     {screen9, "Quickchannel", "Screen9", "screen9", "Screen9", "NMScreen9", "AccountToken"},
-    {zoom, "Zoom", "Zoom", "zoom", "Zoom", "NMZoom", "AccessToken", QuietDeletion},
+    {zoom, "Zoom", "Zoom", "zoom", "Zoom", "NMZoom", "AccessToken", QuietDeletion | Unused},
     {vimeo, "Vimeo", "Vimeo", "vimeo", "Vimeo", "NMVimeo", "AccountToken", QuietDeletion | Unchecked},
 };
 
@@ -43,7 +43,8 @@ ProviderTraits traitsFrom(const Row& row) {
             .onlyOneAllowed = bool(row.peculiarities & OnlyOne),
             .announcesDeletion = !(row.peculiarities & QuietDeletion),
             .isCheckedHourly = !(row.peculiarities & Unchecked),
-            .returnsState = !(row.peculiarities & NoState)};
+            .returnsState = !(row.peculiarities & NoState),
+            .isUsed = !(row.peculiarities & Unused)};
 }
 
 } // namespace

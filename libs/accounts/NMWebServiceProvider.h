@@ -36,6 +36,7 @@ struct ProviderTraits {
     bool announcesDeletion = true; // by its notification
     bool isCheckedHourly = true;
     bool returnsState = true; // its redirect repeats the state of the sign-in
+    bool isUsed = true;       // by anything that comes with the application
 };
 
 // Without notDefined.

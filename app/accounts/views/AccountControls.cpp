@@ -4,6 +4,9 @@
 #include "app/base/uikit/controls/kit/Card.h"
 #include "app/base/uikit/controls/kit/Form.h"
 #include "libs/accounts/NMAccount.h"
+#include "libs/accounts/web/WebServices.h"
+#include "platform/ui/Alert.h"
+#include "platform/ui/Desktop.h"
 #include "platform/ui/Images.h"
 
 #include <QHBoxLayout>
@@ -40,7 +43,7 @@ NMAccountsTableCellView::NMAccountsTableCellView(const Ref<NMAccount>& account) 
     names->addWidget(new Label(account->serviceName(), Font::Note));
     names->addStretch();
     row->addLayout(names, 1);
-    if (!account->isValid()) {
+    if (!account->isValid() || !account->isServiceSetUp()) {
         auto* warning = new QLabel;
         showPicture(*warning, imageNamed("Warning"), pictureSide / 2);
         row->addWidget(warning);
@@ -61,7 +64,10 @@ NMWebServiceAccountCell::NMWebServiceAccountCell(const NMAccount& placeholder) {
     showPicture(*picture, placeholder.serviceImage(), pictureSide);
     QHBoxLayout* row = rowWithPicture(this, picture);
     row->addWidget(new Label(placeholder.serviceName(), Font::Name), 1);
-    if (!placeholder.isServiceSetUp()) row->addWidget(new Label("Not set up", Font::Note, Tone::Secondary));
+    const QString note = !traitsOf(placeholder.serviceType()).isUsed ? "Nothing uses it"
+                         : !placeholder.isServiceSetUp()             ? "Not set up"
+                                                                     : "";
+    if (!note.isEmpty()) row->addWidget(new Label(note, Font::Note, Tone::Secondary));
 }
 
 void NMWebServiceAccountCell::paintEvent(QPaintEvent*) {
@@ -80,6 +86,14 @@ QProgressBar* activityIndicator() {
     indicator->setFixedWidth(pictureSide * 2);
     indicator->hide();
     return indicator;
+}
+
+void editWebServices() {
+    const WebServices& services = WebServices::shared();
+    if (const auto made = services.createFileIfMissing(); !made)
+        Alert::forError(made.error()).beginSheet(nullptr, [](int, bool) {});
+    else if (!openFile(services.path()))
+        revealFiles({services.path()});
 }
 
 QLabel* selectableText(const QString& text) {

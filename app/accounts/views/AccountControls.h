@@ -31,6 +31,8 @@ protected:
 
 // Shows that something is going on. Hidden at first.
 QProgressBar* activityIndicator();
+// Opens the file with the user's registrations, which is made when it is missing.
+void editWebServices();
 // Primary text that can be selected and copied.
 QLabel* selectableText(const QString& text = {});
 

@@ -1,7 +1,6 @@
 #include "app/accounts/views/NMAccountDetailsViewController.h"
 
 #include "app/accounts/views/AccountControls.h"
-#include "app/accounts/views/NMIssueView.h"
 #include "app/base/uikit/controls/kit/Form.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "libs/accounts/AccountChanges.h"
@@ -42,6 +41,7 @@ void markRepaired(NMAccount& account) {
 NMAccountDetailsViewController::NMAccountDetailsViewController(const Ref<NMAccount>& account) : account_(account) {
     representedObject.storeSilently(account);
     addAction("profileButtonClicked:", [this](auto&) { openURL(QUrl(account_->profileUrlString())); });
+    addAction("signInAgain:", [this](auto&) { signInAgain(); });
     addAction("helpButtonClicked:",
               [this](auto&) { NMAccountManager::shared().openOnlineHelpFor(account_->serviceType()); });
 }
@@ -50,7 +50,10 @@ QWidget* NMAccountDetailsViewController::loadView() {
     Form form(this);
     form.row("User name:", userNameLabel_ = new Label);
     emailRow_ = &form.row("Email:", emailLabel_ = new Label);
+    statusRow_ = &form.row("Status:", statusLabel_ = new Label);
     if (!account_->profileUrlString().isEmpty()) form.button("Show Profile", "profileButtonClicked:");
+    signInRow_ = &form.button("Sign In Again", "signInAgain:")
+                      .toolTip("Also allows what you declined before, or what velaCast has not asked for yet.");
     if (const auto own = viewFor(account_)) form.child(own);
     form.gap();
     issueRow_ = &form.wide(issueView_ = new NMIssueView([weak = weakOf(this)] {
@@ -99,12 +102,29 @@ void NMAccountDetailsViewController::updateUserNameAndEmail() {
     emailRow_->setVisible(!email.isEmpty() || !identifier.isEmpty());
 }
 
+// What is wrong, as far as anybody knows, and the way out.
+std::optional<NMIssueView::Texts> NMAccountDetailsViewController::issue() const {
+    const QString service = account_->serviceName();
+    if (!account_->isServiceSetUp())
+        return {{service + " is not set up on this computer.\n\n" + setUpInstructions(account_->serviceType()),
+                 {},
+                 "Edit File…"}};
+    if (!account_->isTokenValid()) return NMIssueView::Texts();
+    if (!account_->isValid()) return missingAddOn;
+    if (account_->contact() != NMAccount::Contact::Silent) return std::nullopt;
+    return {{service + " does not answer. You are still signed in, and velaCast asks again by itself.",
+             "Asking " + service + '.', "Ask Now"}};
+}
+
 void NMAccountDetailsViewController::updateIssueView() {
-    const auto withAddOn = std::dynamic_pointer_cast<NMBoxCastAccount>(account_);
-    issueView_->setTexts(withAddOn && !withAddOn->hasStaticRTMPFeatureAccess() ? missingAddOn : NMIssueView::Texts());
-    const bool hasIssue = !account_->isValid();
-    if (!hasIssue) issueView_->stopFixing();
-    issueRow_->setVisible(hasIssue);
+    const auto found = issue();
+    if (found) issueView_->setTexts(*found);
+    if (account_->isValid()) issueView_->stopFixing(); // what was asked now is answered, or not
+    issueRow_->setVisible(found.has_value());
+    statusRow_->setVisible(!found);
+    statusLabel_->setText(account_->contact() == NMAccount::Contact::Answered ? "Signed in" : "Not asked yet");
+    const bool isRefused = !account_->isTokenValid();
+    signInRow_->setVisible(account_->isServiceSetUp() && !isRefused && account_->serviceType() != twitter);
 }
 
 // ---- Repairs
@@ -112,9 +132,9 @@ void NMAccountDetailsViewController::updateIssueView() {
 void NMAccountDetailsViewController::fixIssue() {
     if (!account_->isServiceSetUp()) {
         issueView_->stopFixing();
-        Alert("Not set up", setUpInstructions(account_->serviceType())).beginSheet(view()->window(), [](int, bool) {});
-        return;
+        return editWebServices();
     }
+    if (account_->isValid()) return account_->checkTokenExpiration();
     switch (account_->serviceType()) {
     case boxCast:
         return account_->isTokenValid() ? fixBoxCastIssue() : signInAgain();
@@ -147,6 +167,7 @@ void NMAccountDetailsViewController::signInAgain() {
 }
 
 void NMAccountDetailsViewController::renew() {
+    NMAccountManager::shared().forgetLastError(); // whoever presses the button is told why it doesn't work
     account_->networkService()->requestAccountAccessTokenRenewal(
         [weak = weakOf(this), account = account_](bool isRenewed) {
             if (isRenewed) return markRepaired(*account);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/accounts/views/NMIssueView.h"
 #include "platform/ui/ViewController.h"
 
 class QLabel;
@@ -8,7 +9,6 @@ namespace vela {
 
 class FormRow;
 class NMAccount;
-class NMIssueView;
 class PendingSignIn;
 
 // Who an account is, what is wrong with it, and the service's way of repairing that. A service adds rows of its own
@@ -24,6 +24,7 @@ protected:
 
 private:
     void updateUserNameAndEmail();
+    std::optional<NMIssueView::Texts> issue() const;
     void updateIssueView();
     void fixIssue();
     void fixBoxCastIssue();
@@ -31,8 +32,8 @@ private:
     void renew();
 
     const Ref<NMAccount> account_;
-    QLabel *userNameLabel_ = nullptr, *emailLabel_ = nullptr;
-    FormRow *emailRow_ = nullptr, *issueRow_ = nullptr;
+    QLabel *userNameLabel_ = nullptr, *emailLabel_ = nullptr, *statusLabel_ = nullptr;
+    FormRow *emailRow_ = nullptr, *statusRow_ = nullptr, *signInRow_ = nullptr, *issueRow_ = nullptr;
     NMIssueView* issueView_ = nullptr;
     Ref<PendingSignIn> signIn_;
     std::vector<Token> tokens_;

@@ -5,10 +5,7 @@
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "libs/accounts/NMAccountManager.h"
 #include "libs/accounts/signin/PendingSignIn.h"
-#include "libs/accounts/web/WebServices.h"
-#include "platform/ui/Alert.h"
 #include "platform/ui/Button.h"
-#include "platform/ui/Desktop.h"
 
 #include <QDialog>
 #include <QHBoxLayout>
@@ -30,14 +27,6 @@ class DialogController : public WindowController {
     }
     void windowWillClose() override { endSheet(SheetCancelled); }
 };
-
-void editWebServices() {
-    const WebServices& services = WebServices::shared();
-    if (const auto made = services.createFileIfMissing(); !made)
-        Alert::forError(made.error()).beginSheet(nullptr, [](int, bool) {});
-    else if (!openFile(services.path()))
-        revealFiles({services.path()});
-}
 
 } // namespace
 

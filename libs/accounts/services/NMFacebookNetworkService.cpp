@@ -30,9 +30,11 @@ Ref<NMFacebookAccount> NMFacebookNetworkService::facebookAccount() const {
 // Service and account live until the handler has returned.
 void NMFacebookNetworkService::ask(const FacebookLogin& login, const QString& path,
                                    const FacebookLogin::Parameters& parameters, FacebookLogin::Completion handler) {
-    login.request(
-        path, parameters,
-        [self = refOf(this), kept = account(), handler = std::move(handler)](const auto& answer) { handler(answer); });
+    login.request(path, parameters,
+                  [self = refOf(this), kept = account(), handler = std::move(handler)](const auto& answer) {
+                      if (kept) kept->noteContact(bool(answer));
+                      handler(answer);
+                  });
 }
 
 void NMFacebookNetworkService::reportRequestError(const Error& error) {
@@ -46,8 +48,12 @@ void NMFacebookNetworkService::reportRequestError(const Error& error) {
 QUrl NMFacebookNetworkService::loginUrl() {
     if (!credentials()) return {};
     const QUrl url = authorizationUrl("web", "/v3.2/dialog/oauth", scope(NMFacebookAccount::permissions().join(',')));
-    if (!url.isValid()) report("The facebook login url could not be created.");
-    return url;
+    if (!url.isValid()) {
+        report("The facebook login url could not be created.");
+        return url;
+    }
+    // Else Facebook never asks again for what was declined once.
+    return QUrl(url.toString(QUrl::FullyEncoded) + "&auth_type=rerequest", QUrl::StrictMode);
 }
 
 void NMFacebookNetworkService::requestAccountAccessTokenWith(const QString& code, bool inLoginFlow) {
@@ -164,11 +170,10 @@ void NMFacebookNetworkService::checkHasTokenExpired(TokenCheckCompletion complet
     });
 }
 
-// Whether it has expired. Without an answer it counts as not valid until the next check gets one.
+// Whether it has expired. Without an answer nobody knows.
 std::optional<bool> NMFacebookNetworkService::judgeToken(const Result<QVariantMap>& answer) {
     const auto owner = account();
     if (!answer) {
-        owner->isTokenValid = false;
         report(ReportText::noData + " CheckHasTokenExpired failed with  " + answer.error().localizedDescription() +
                '.');
         postAccountError(int(answer.error().code()));

@@ -3,6 +3,7 @@
 #include "libs/accounts/NMAccountConstants.h"
 #include "libs/accounts/NMAccountLog.h"
 #include "libs/accounts/NMAccountManager.h"
+#include "libs/accounts/signin/PendingSignIn.h"
 #include "libs/accounts/web/OAuth2.h"
 #include "libs/accounts/web/Printable.h"
 #include "libs/accounts/web/WebServices.h"
@@ -96,6 +97,7 @@ void NMNetworkService::send(HttpRequest request, const Expected& expected, Answe
         JsonAnswer answer = JsonAnswer::of(result);
         if (expected.shape == Expected::Json && answer.failure == JsonAnswer::NotAnObject)
             answer.failure = JsonAnswer::None;
+        if (const auto owner = self->account()) owner->noteContact(answer.status > 0 && answer.status < 500);
         if (!answer && expected.shape != Expected::Status) self->reportFailure(answer, expected);
         handler(answer);
     });
@@ -255,6 +257,11 @@ void NMNetworkService::reportTokenExpired(int code) {
     if (const auto owner = account()) owner->isTokenValid = false;
 }
 
+void NMNetworkService::reportFailedRenewal(int code) {
+    const auto owner = account();
+    if (owner && owner->contact() != NMAccount::Contact::Silent) reportTokenExpired(code);
+}
+
 void NMNetworkService::handleError(const QVariantMap& userInfo) {
     NotificationCenter::shared().post(NMAccountErrorNotification, this, userInfo);
 }
@@ -288,6 +295,9 @@ void NMNetworkService::reportPreparationFailure(std::source_location where) {
 
 void NMNetworkService::reportUnprepared(const QString& text, std::source_location where) {
     report(text, where);
+    if (const auto owner = account(); owner && !owner->isServiceSetUp())
+        return handleError(getStringKeyFor(provider_) + " is not set up on this computer",
+                           setUpInstructions(provider_));
     handleErrorViaSupport(NMAccountsInternalError::unknown);
 }
 

@@ -128,6 +128,8 @@ protected:
     void finishUserData(bool inLoginFlow);
     // Posts the code for the account and marks its token as not valid.
     void reportTokenExpired(int code);
+    // The same after a renewal that failed, unless there was no answer to it.
+    void reportFailedRenewal(int code);
 
     // To the log after the service's name: "Twitch account " and the event, or with the account's description between.
     void logEvent(const QString& event) const;

@@ -148,7 +148,7 @@ void NMPeriscopeNetworkService::renewAndRetrieveUserName() {
         if (isRenewed)
             retrieveUserName(false);
         else
-            reportTokenExpired(expiredError());
+            reportFailedRenewal(expiredError());
     });
 }
 

@@ -131,7 +131,7 @@ void NMScreen9NetworkService::handleRefusedToken(const JsonAnswer& answer, bool 
         if (isRenewed)
             retrieveWebAccounts(inLoginFlow, false);
         else
-            reportTokenExpired(tokenExpired);
+            reportFailedRenewal(tokenExpired);
     });
 }
 

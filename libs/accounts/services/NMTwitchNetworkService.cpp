@@ -104,7 +104,7 @@ void NMTwitchNetworkService::renewAndRetrieveUserData(bool inLoginFlow) {
         if (isRenewed)
             retrieveUserData(inLoginFlow, false);
         else
-            reportTokenExpired(tokenExpired);
+            reportFailedRenewal(tokenExpired);
     });
 }
 
@@ -120,8 +120,8 @@ void NMTwitchNetworkService::refreshAccountData() {
     if (!request) return;
     send(*request, {.shape = Expected::Status}, [this](const JsonAnswer& answer) {
         if (answer.status != 200 && answer.status != 401) return;
-        account()->isTokenValid = answer.status == 200;
         if (answer.status == 401) return renewAndRetrieveUserData(false);
+        account()->isTokenValid = true;
         if (!lacksPermission(answer)) return requestAccountUserData(false);
         account()->setRefreshToken(QStringLiteral("")); // a renewed token would have the same gaps
         reportTokenExpired(tokenExpired);

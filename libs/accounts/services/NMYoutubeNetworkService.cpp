@@ -136,13 +136,13 @@ void NMYoutubeNetworkService::refreshAccountData() {
     const auto request = ownChannelRequest();
     if (!request) return;
     checkTokenByStatus(*request, tokenExpired, unknownError, [this](std::optional<bool> hasExpired, const Error&) {
-        if (hasExpired) account()->isTokenValid = !*hasExpired;
+        if (hasExpired == false) account()->isTokenValid = true;
         if (hasExpired != true) return requestAccountUserData(false);
         requestAccountAccessTokenRenewal([this](bool isRenewed) {
             if (isRenewed)
                 requestAccountUserData(false);
             else
-                reportTokenExpired(tokenExpired);
+                reportFailedRenewal(tokenExpired);
         });
     });
 }

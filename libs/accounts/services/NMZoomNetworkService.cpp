@@ -129,12 +129,11 @@ void NMZoomNetworkService::checkHasTokenExpired(TokenCheckCompletion completion)
 }
 
 void NMZoomNetworkService::refreshAccountData() {
-    if (const auto owner = account()) owner->isTokenValid = false; // until the profile has come
     requestAccountAccessTokenRenewal([this](bool isRenewed) {
         if (isRenewed)
             requestAccountUserData(false);
         else
-            reportTokenExpired(tokenExpired);
+            reportFailedRenewal(tokenExpired);
     });
 }
 

@@ -128,6 +128,8 @@ QString setUpInstructions(NMWebServiceProvider provider) {
                                .arg(getStringKeyFor(provider),
                                     address.isEmpty() ? QString() : " with the redirect address " + address,
                                     services.path())};
+    if (!traitsOf(provider).isUsed)
+        paragraphs.prepend("Nothing that comes with velaCast uses an account at " + getStringKeyFor(provider) + '.');
     if (const QStringList hosts = services.missingHosts(provider); !hosts.isEmpty())
         paragraphs.append("The file must also name these \"hosts\" of the service: " + hosts.join(", ") + '.');
     if (!services.problem().isEmpty()) paragraphs.append(services.problem());

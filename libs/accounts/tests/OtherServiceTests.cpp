@@ -208,7 +208,7 @@ TEST_F(Services, ZoomOutlastsAnOutageButNotARefusal) {
                                 Reply::json(Map{{"access_token", "no"}}, 500)}) {
         server(zoom).answerNext("/oauth/token", outage);
         checkHourly();
-        EXPECT_FALSE(account->isTokenValid);
+        EXPECT_TRUE(account->isTokenValid);
     }
     checkHourly();
     EXPECT_TRUE(account->isTokenValid);

@@ -57,6 +57,44 @@ TEST_F(YouTube, AnOutageLosesNothing) {
     EXPECT_EQ(errors()[0][ErrorDescriptionKey], "YouTube");
 }
 
+// The hour is over, and the line is away: whoever then starts a stream is not sent to sign in.
+TEST_F(Upkeep, OnlyARefusalEndsASignIn) {
+    using Contact = NMAccount::Contact;
+    for (const auto& [provider, path] : {std::pair(youtube, tokenPath),
+                                         {twitch, "/oauth2/token"},
+                                         {zoom, "/oauth/token"},
+                                         {screen9, "/oauth2/token"},
+                                         {periscope, "/v1/oauth/token"}}) {
+        SCOPED_TRACE(qPrintable(getStringKeyFor(provider)));
+        const auto account = signIn(provider);
+        server(provider).expireAccessTokens();
+        for (const Reply& outage : {Reply{502, "<html>"}, Reply{.ending = Reply::Dropped}}) {
+            server(provider).answerNext(path, outage);
+            checkHourly();
+            EXPECT_TRUE(account->isTokenValid());
+            EXPECT_EQ(account->contact(), Contact::Silent);
+        }
+        checkHourly();
+        EXPECT_TRUE(account->isTokenValid());
+        EXPECT_EQ(account->contact(), Contact::Answered);
+        server(provider).expireAccessTokens();
+        server(provider).revokeRefreshTokens();
+        checkHourly();
+        EXPECT_FALSE(account->isTokenValid());
+    }
+}
+
+// As Google answers when somebody has made another client or project there.
+TEST_F(YouTube, ATokenOfAnotherRegistrationNeedsANewSignIn) {
+    const auto account = signIn(youtube);
+    server(youtube).expireAccessTokens();
+    server(youtube).answerNext(
+        tokenPath, Reply::json(Map{{"error", "unauthorized_client"}, {"error_description", "Unauthorized"}}, 401));
+    checkHourly();
+    EXPECT_EQ(account->refreshToken(), "") << "or \"Authorize\" would send it again";
+    EXPECT_TRUE(errors().value(0)[ErrorRecoverySuggestionKey].toString().startsWith("Sign in to YouTube again"));
+}
+
 TEST_F(YouTube, CallersShareOneRenewal) {
     const auto service = signIn(youtube)->networkService();
     std::atomic<int> renewed = 0;
@@ -143,7 +181,7 @@ TEST_F(Facebook, TheProbeFollowsGraphsErrors) {
                  {graphError(190), 501, false},
                  {graphError(102), 500, false},
                  {std::nullopt, 0, true},
-                 {Reply{502, "<html>"}, UrlErrorBadServerResponse, false},
+                 {Reply{502, "<html>"}, UrlErrorBadServerResponse, true},
                  {std::nullopt, 0, true}};
     for (const auto& [reply, posted, isValid] : steps) {
         if (reply) server(facebook).answerNext("/v8.0/me", *reply);

@@ -3,8 +3,11 @@
 #include "app/accounts/views/NMIssueView.h"
 #include "libs/accounts/kinds/NMScreen9Account.h"
 #include "libs/accounts/signin/PendingSignIn.h"
+#include "libs/accounts/store/NMDataStore.h"
 #include "libs/accounts/testproviders/AccountsTest.h"
 #include "libs/accounts/testproviders/ProviderPaths.h"
+#include "libs/accounts/web/WebServices.h"
+#include "platform/data/Files.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Button.h"
 #include "platform/ui/Desktop.h"
@@ -124,6 +127,82 @@ TEST_F(AccountsPane, AuthorizeMakesTheAccountValidAgain) {
         settle();
         manager.removeAccount(account);
     }
+}
+
+// Each with its own sentence, and with a button that leads out.
+TEST_F(AccountsPane, SaysWhatIsKnownOfAnAccount) {
+    const auto account = signIn(facebook);
+    open();
+    select();
+    const auto status = [&] {
+        for (const auto* each : pane->view()->findChildren<QLabel*>())
+            if (each->isVisible() && QStringList{"Signed in", "Not asked yet"}.contains(each->text()))
+                return each->text();
+        return QString();
+    };
+    const auto issue = [&] {
+        QStringList texts;
+        if (const auto* view = find<NMIssueView>())
+            for (const auto* each : view->findChildren<QLabel*>())
+                if (each->isVisible()) texts += each->text();
+        return texts.join(' ');
+    };
+    EXPECT_EQ(status(), "Signed in");
+    account->contact = NMAccount::Contact::NotYet;
+    account->isTokenValid = true;
+    settle();
+    EXPECT_EQ(status(), "Not asked yet");
+
+    server(facebook).setOutOfOrder(true);
+    account->checkTokenExpiration();
+    EXPECT_TRUE(spinUntil([&] { return issue().startsWith("Facebook does not answer."); }, 30000))
+        << qPrintable(issue());
+    server(facebook).setOutOfOrder(false);
+    click("fixIssueButtonClicked:");
+    EXPECT_TRUE(spinUntil([&] { return status() == "Signed in"; }, 30000));
+
+    server(facebook).expireAccessTokens();
+    account->checkTokenExpiration();
+    EXPECT_TRUE(spinUntil([&] { return issue().startsWith("Authorisation has expired."); }, 30000));
+
+    // Somebody forgets a comma.
+    ASSERT_TRUE(writeFileAtomically(WebServices::shared().path(), "{\"facebook\": {} \"twitch\": {}}"));
+    WebServices::shared().load();
+    account->isTokenValid = true;
+    EXPECT_TRUE(spinUntil([&] { return issue().startsWith("Facebook is not set up on this computer."); }, 30000));
+    EXPECT_TRUE(issue().contains("not valid JSON"));
+    click("fixIssueButtonClicked:");
+    EXPECT_TRUE(opened.value(0).endsWith("WebServices.json")) << qPrintable(opened.join(' '));
+}
+
+// A permission may be missing, though the service finds nothing wrong with the account.
+TEST_F(AccountsPane, OneCanAlwaysSignInAgain) {
+    const auto account = signIn(vimeo);
+    const QString before = account->accessToken();
+    open();
+    select();
+    click("signInAgain:");
+    ASSERT_EQ(opened.size(), 1);
+    visit(QUrl(opened[0]));
+    EXPECT_TRUE(spinUntil([&] { return account->accessToken() != before; }, 30000));
+    EXPECT_EQ(manager.accounts.size(), 1);
+}
+
+TEST_F(AccountsPane, WhatIsLostCanBeForgotten) {
+    signIn(twitch);
+    NMDataStore::shared().keychain().removeObjectForKey("accountsData");
+    restart();
+    open();
+    click("forgetLostAccounts:");
+    EXPECT_TRUE(spinUntil([&] { return !find<QAbstractButton>("forgetLostAccounts:"); }, 30000));
+}
+
+TEST_F(AccountsPane, WhatNothingUsesSaysSoBeforeOneRegistersThere) {
+    open();
+    click("Zoom");
+    ASSERT_TRUE(hasSheet());
+    EXPECT_TRUE(
+        find<QLabel>("description")->text().startsWith("Nothing that comes with velaCast uses an account at Zoom."));
 }
 
 TEST_F(AccountsPane, AuthorizeAsSomebodyElseLeavesTheAccountToItsUser) {
