@@ -1,12 +1,11 @@
 #include "app/kinds/streaming/HYStreamWriterOutputDestinationSettings.h"
 
-#include "app/base/shell/preferences/SS_PreferencePaneProtocol.h"
 #include "app/core/show/Show.h"
 #include "app/core/undo/DocumentUndo.h"
+#include "app/kinds/streaming/services/AccountTrouble.h"
 #include "app/kinds/streaming/services/HYStreamingServicesManager.h"
 #include "libs/accounts/NMAccountManager.h"
 #include "platform/data/Bundle.h"
-#include "platform/data/Secrets.h"
 #include "platform/data/Values.h"
 
 namespace vela {
@@ -107,14 +106,7 @@ QString HYStreamWriterOutputDestinationSettings::summary() const {
 
 Trouble HYStreamWriterOutputDestinationSettings::missing() const {
     const auto service = selectedStreamingService();
-    if (service) return service->missing();
-    if (NMAccountManager::shared().obstacle().is(SecretErrorDomain, SecretsLocked))
-        return {.text = "The account is locked in the desktop's key ring", .remedy = "Unlock", .mend = [] {
-                    Secrets::shared().askToUnlock();
-                }};
-    return {.text = "Not signed in to the chosen account", .remedy = "Show Accounts", .mend = [] {
-                selectPrefPane("HYPrefsAccounts");
-            }};
+    return service ? service->missing() : troubleWithAccount(nullptr);
 }
 
 QList<Reach> HYStreamWriterOutputDestinationSettings::reaches() const {

@@ -16,10 +16,9 @@ static QVariantMap resourceOf(const LocalYouTube::Broadcast& broadcast) {
                             {"scheduledStartTime", broadcast.scheduledStartTime},
                             {"liveChatId", LocalYouTube::chatOf(broadcast.id)}}},
             {"status", Map{{"lifeCycleStatus", broadcast.status}, {"madeForKids", broadcast.isMadeForKids}}},
-            {"contentDetails",
-             broadcast.boundStreamID.isEmpty()
-                 ? Map{{"enableAutoStop", broadcast.hasAutoStop}}
-                 : Map{{"enableAutoStop", broadcast.hasAutoStop}, {"boundStreamId", broadcast.boundStreamID}}}};
+            {"contentDetails", broadcast.boundStreamID.isEmpty() ? Map{{"enableAutoStop", broadcast.hasAutoStop}}
+                                                                 : Map{{"enableAutoStop", broadcast.hasAutoStop},
+                                                                       {"boundStreamId", broadcast.boundStreamID}}}};
 }
 
 void LocalYouTube::setBroadcast(const Broadcast& broadcast) {

@@ -2,8 +2,8 @@
 
 #include "app/base/shell/LaunchSteps.h"
 #include "app/base/shell/diagnostics/HYDiagnostics.h"
-#include "app/base/shell/preferences/SS_PreferencePaneProtocol.h"
 #include "app/core/outputs/HYOutputDestinationError.h"
+#include "app/kinds/streaming/services/AccountTrouble.h"
 #include "libs/accounts/NMAccount.h"
 #include "libs/accounts/NMAccountManager.h"
 #include "libs/accounts/services/NMNetworkService.h"
@@ -87,12 +87,10 @@ QString PlatformStreamingService::identifier() const {
 }
 
 Trouble PlatformStreamingService::missing() const {
-    const auto signIn = [this](const QString& text) {
-        return Trouble{
-            .text = text.arg(name()), .remedy = "Show Accounts", .mend = [] { selectPrefPane("HYPrefsAccounts"); }};
-    };
-    if (!enabled()) return signIn("You are not signed in to %1");
-    if (account && !account->isValid()) return signIn("%1 wants you to sign in again");
+    const Trouble trouble = !enabled() ? troubleWithAccount(nullptr, name())
+                            : account  ? troubleWithAccount(account)
+                                       : Trouble();
+    if (!trouble.text.isEmpty()) return trouble;
     if (readyForStreaming()) return {};
     const QString title = chosenTitle, reason = obstacle;
     if (title.isEmpty())

@@ -15,8 +15,8 @@ namespace vela {
 
 static const bool added = addStreamingServiceKind<HYYouTubeStreamingService>(NMYoutubeAccount::provider);
 
-static constexpr Seconds afterglow(60);   // in which YouTube may still call a stream active that has ended
-static constexpr Seconds autoStopped(90); // after a stream, when its broadcast has ended if it does so by itself
+static constexpr Seconds afterglow(60);     // in which YouTube may still call a stream active that has ended
+static constexpr Seconds autoStopped(90);   // after a stream, when its broadcast has ended if it does so by itself
 static constexpr Seconds startPatience(10); // with the question whether the broadcast is still open
 
 HYYouTubeStreamingService::HYYouTubeStreamingService(Ref<NMAccount> account)
@@ -68,7 +68,8 @@ void HYYouTubeStreamingService::didFailToLoadBroadcasts(const Error& error, bool
         return account->networkService()->requestAccountAccessTokenRenewal(whenAnswered([this, error](bool isRenewed) {
             isRenewed ? loadBroadcasts(false) : didFailToLoadBroadcasts(error, false);
         }));
-    didLook(error, isOutage(error), [this] { loadBroadcasts(true); });
+    const bool isUnrenewed = isExpiredTokenError(error) && account->contact() == NMAccount::Contact::Silent;
+    didLook(error, isUnrenewed || isOutage(error), [this] { loadBroadcasts(true); });
     noteRefusal("the list of your broadcasts", error);
     report(error);
     log("Error: " + error.localizedDescription());
