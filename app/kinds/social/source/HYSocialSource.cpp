@@ -10,6 +10,7 @@
 #include "app/kinds/social/source/services/HYSocialSourceServiceFacebook.h"
 #include "app/kinds/social/source/services/HYSocialSourceServiceYouTube.h"
 #include "app/kinds/streaming/HYStreamWriterOutputDestination.h"
+#include "app/kinds/streaming/services/AccountTrouble.h"
 #include "libs/accounts/NMAccountManager.h"
 #include "libs/accounts/kinds/NMYoutubeAccount.h"
 #include "libs/social/youtube/NMYoutubeLiveBroadcast.h"
@@ -34,6 +35,10 @@ const bool added = addSourceKind<HYSocialSource>("HYSocialSource", "com.nemba.ve
 const QString AccountKey = QStringLiteral("account"), ConfigurationKey = QStringLiteral("serviceConfiguration"),
               OutputKey = QStringLiteral("representedOutputDestination");
 const QString BroadcastKey = QStringLiteral("selectedBroadcast"); // of a service that streams to YouTube
+
+// At half-time viewers write on. Whoever forgets to end a broadcast shall not find the day's quota spent in the
+// morning.
+constexpr Seconds longestBreak(3600);
 
 using Output = Ref<HYStreamWriterOutputDestination>;
 
@@ -79,7 +84,8 @@ void HYSocialSource::setup() {
 // Undo may keep a source that has left its show; its service must not go on.
 void HYSocialSource::cleanup() {
     observations_.clear();
-    streamingServiceKVO_.reset();
+    breakTimer_.cancel();
+    streamingServiceKVO_.clear();
     streamingServiceBroadcastKVO_.reset();
     if (const auto current = service(); current && current->configuration()) {
         initialProperties_ = dictionaryRepresentation();
@@ -116,9 +122,10 @@ void HYSocialSource::setAccount(const Ref<NMAccount>& account) {
                                {.text = isWrong ? own->statusText() : QString(), .weight = Trouble::Weight::Error});
             },
             New | Initial);
-        troubles->withdraw("account");
+        signInToken_ = account->isTokenValid.observe(this, [this](bool) { tellOfAccount(); });
     } else {
         statusToken_.reset();
+        signInToken_.reset();
         troubles->withdraw("target");
     }
     QVariantMap waiting = initialProperties_;
@@ -126,8 +133,17 @@ void HYSocialSource::setAccount(const Ref<NMAccount>& account) {
     waiting.remove(ConfigurationKey);
     initialProperties_ = waiting;
     service = made;
+    tellOfAccount();
     updateNameFallback();
     updateImages();
+}
+
+void HYSocialSource::tellOfAccount() {
+    const auto current = service();
+    const bool isChosen = current || mapValue(initialProperties_().value(AccountKey));
+    // An output tells of its own.
+    troubles->tell("account",
+                   isChosen && !output() ? troubleWithAccount(current ? current->account : nullptr) : Trouble());
 }
 
 // Signing in to YouTube again means removing the account and adding another one of its name.
@@ -207,7 +223,7 @@ void HYSocialSource::setRepresentedOutputDestination(const Output& followed) {
 }
 
 void HYSocialSource::followOutput() {
-    streamingServiceKVO_.reset();
+    streamingServiceKVO_.clear();
     streamingServiceBroadcastKVO_.reset();
     const auto followed = output();
     const auto account = streamingAccountOf(followed);
@@ -218,14 +234,37 @@ void HYSocialSource::followOutput() {
     using Facebook = HYSocialSourceServiceFacebook::Configuration;
     if (account->serviceType() == NMWebServiceProvider::facebook)
         current->start(std::make_shared<Facebook>(Facebook::liveCommentsAndReactions, QUuid(followed->uuid())));
-    else if (const auto streaming = streamingServiceOf(followed); streaming->hasKey(BroadcastKey))
-        streamingServiceKVO_ = observeOnMain(*streaming, BroadcastKey, New | Initial, &HYSocialSource::followBroadcast);
+    else if (const auto streaming = streamingServiceOf(followed); streaming->hasKey(BroadcastKey)) {
+        hasStreamed_ = streaming->streaming;
+        const auto follow = [&](const QString& key, ObserveOptions options, void (HYSocialSource::*then)()) {
+            streamingServiceKVO_.push_back(observeOnMain(*streaming, key, options, then));
+        };
+        follow("streaming", New, &HYSocialSource::streamingDidChange);
+        follow("receiveComments", New, &HYSocialSource::broadcastStatusDidChange);
+        follow(BroadcastKey, New | Initial, &HYSocialSource::followBroadcast);
+    }
+}
+
+void HYSocialSource::streamingDidChange() {
+    hasStreamed_ = true;
+    breakTimer_ = Timer::once(Queue::main(), longestBreak, [weak = weakOf(this)] {
+        const auto self = weak.lock();
+        const auto streaming = self ? streamingServiceOf(self->output()) : nullptr;
+        if (!streaming) return;
+        self->hasStreamed_ = streaming->streaming;
+        self->broadcastStatusDidChange();
+    });
+    broadcastStatusDidChange();
 }
 
 void HYSocialSource::followBroadcast() {
-    if (const auto broadcast = broadcastOf(streamingServiceOf(output())))
+    const auto streaming = streamingServiceOf(output());
+    const auto broadcast = broadcastOf(streaming);
+    if (broadcast)
         streamingServiceBroadcastKVO_ =
             observeOnMain(*broadcast, "status", New | Initial, &HYSocialSource::broadcastStatusDidChange);
+    else if (!streaming || !streaming->streaming()) // else YouTube's list only lacks it for a moment
+        broadcastStatusDidChange();
 }
 
 void HYSocialSource::broadcastStatusDidChange() {
@@ -235,9 +274,10 @@ void HYSocialSource::broadcastStatusDidChange() {
     const auto streaming = streamingServiceOf(output());
     const auto broadcast = broadcastOf(streaming);
     if (!current) return;
-    const bool isWanted = broadcast && !broadcast->liveChatID.isNull() && !broadcast->title.isNull() &&
-                          withChat.contains(broadcast->status()) &&
-                          (!hideFromSourceRepository() || streaming->valueForKey("receiveComments").toBool());
+    const bool isWanted =
+        broadcast && !broadcast->liveChatID.isNull() && !broadcast->title.isNull() &&
+        withChat.contains(broadcast->status()) &&
+        (!hideFromSourceRepository() || (hasStreamed_ && streaming->valueForKey("receiveComments").toBool()));
     if (!isWanted) return current->start(nullptr);
     current->start(std::make_shared<YouTube::Configuration>(
         YouTube::ContentType::liveChat,
@@ -261,12 +301,10 @@ void HYSocialSource::updateOutputdestinationFromInitialProperties() {
         outputs ? outputs->outputDestinationForUUID(stored[OutputKey].toString()) : nullptr);
     if (const auto account = followed ? streamingAccountOf(followed) : storedAccount(stored[AccountKey].toMap()))
         setAccount(account);
-    if (const auto current = service(); current && mapValue(stored[ConfigurationKey]))
+    if (const auto current = service(); current && !stored.contains(OutputKey) && mapValue(stored[ConfigurationKey]))
         current->restore(stored[ConfigurationKey].toMap());
     if (followed && followed != output()) setRepresentedOutputDestination(followed);
-    const bool isSignedOut = !service() && !followed && mapValue(stored[AccountKey]);
-    troubles->tell("account", {.text = isSignedOut ? "Not signed in to the chosen account" : "",
-                               .weight = Trouble::Weight::Error});
+    tellOfAccount();
 }
 
 QVariantMap HYSocialSource::dictionaryRepresentation() const {
@@ -281,7 +319,8 @@ QVariantMap HYSocialSource::dictionaryRepresentation() const {
         dictionary[AccountKey] = QVariantMap{{"accountType", current->account->serviceName()},
                                              {"accountUsername", user},
                                              {"accountUUID", current->account->uuidString()}};
-    if (const QVariantMap configuration = current->dictionaryRepresentation(); !configuration.isEmpty())
+    // That of an output comes and goes with its broadcast, and is told anew.
+    if (const QVariantMap configuration = current->dictionaryRepresentation(); !configuration.isEmpty() && !output())
         dictionary[ConfigurationKey] = configuration;
     return dictionary;
 }

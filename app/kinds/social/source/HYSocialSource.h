@@ -2,6 +2,7 @@
 
 #include "app/core/sources/HYSource.h"
 #include "app/kinds/social/source/services/HYSocialSourceService.h"
+#include "platform/threads/Queue.h"
 
 namespace vela {
 
@@ -40,9 +41,11 @@ private:
     Ref<HYStreamWriterOutputDestination> output() const { return representedOutputDestination().lock(); }
     Token observeOnMain(Object& object, const QString& keyPath, ObserveOptions options, void (HYSocialSource::*then)());
     void accountsDidChange();
+    void tellOfAccount();
     void updateNameFallback();
     void updateImages();
     void followOutput();
+    void streamingDidChange();
     void followBroadcast();
     void broadcastStatusDidChange();
     void socialSourceServiceDidReceiveComments(const QList<Ref<HYComment>>& comments) override;
@@ -53,8 +56,12 @@ private:
     Computed<QVariantMap> data_{this, "data", {"service.data"}, [this] { return data(); }};
     Property<QVariantMap> initialProperties_{this, "initialProperties"}; // those that were not taken up yet
     std::vector<Token> observations_;
-    Token statusToken_;                                        // of the service
-    Token streamingServiceKVO_, streamingServiceBroadcastKVO_; // main thread
+    Token statusToken_, signInToken_; // of the service and its account
+    // Main thread.
+    std::vector<Token> streamingServiceKVO_;
+    Token streamingServiceBroadcastKVO_;
+    bool hasStreamed_ = false; // lately
+    Timer breakTimer_;
 };
 
 } // namespace vela

@@ -41,8 +41,8 @@ QWidget* HYCommentsViewController::loadView() {
     column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(0);
     emptyNote_ =
-        emptyListNote("No comments yet. They come from sources of the kind “Social Media” that have an account and a "
-                      "chat chosen.");
+        emptyListNote("No comments yet. A stream to YouTube brings them while “Receive comments” is ticked in its "
+                      "settings. Those of other broadcasts come from a “Social Media” source.");
     column->addWidget(emptyNote_);
     column->addWidget(list_, 1);
     column->addWidget(form.view());

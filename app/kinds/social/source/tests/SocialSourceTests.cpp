@@ -107,6 +107,16 @@ TEST_F(SocialSource, BeginsAnewAfterARefusalUnlessAnotherTargetWasChosen) {
     settle();
 }
 
+TEST_F(SocialSource, ListsNoChatsWhereNoBroadcastIsPlanned) {
+    for (const char* id : {"a", "b"}) youTube.removeBroadcast(id);
+    std::atomic<int> count = -1;
+    make<YouTube>(std::static_pointer_cast<NMYoutubeAccount>(ann))
+        ->targets(YouTube::ContentType::liveChat,
+                  [&](const YouTube::Targets& found) { count = found ? int(found->size()) : -2; });
+    EXPECT_TRUE(eventually([&] { return count != -1; }));
+    EXPECT_EQ(count, 0);
+}
+
 TEST_F(SocialSource, ListsTargetsWithOneRenewalAtMost) {
     const auto service = make<YouTube>(std::static_pointer_cast<NMYoutubeAccount>(ann));
     const auto countOfChats = [&] {
@@ -184,6 +194,9 @@ TEST_F(SocialSource, ACompanionReadsTheChatWhileTheBroadcastRuns) {
     const auto source = sources().first();
     EXPECT_EQ(source->name(), "Main Stream (YouTube - Ann)");
     const auto broadcast = streaming->selectedBroadcast();
+    broadcast->updateStatus("live");
+    EXPECT_FALSE(source->service->configuration()) << "somebody else may stream there";
+    streaming->streaming = true;
     for (const bool receives : {true, false})
         for (const auto& [status, hasChat] :
              {std::pair{"ready", false}, {"testing", true}, {"live", true}, {"complete", false}}) {
@@ -207,6 +220,8 @@ TEST_F(SocialSource, TheChatOfAReopenedShowRunsFromItsStreamsStartToItsEnd) {
                                                      [=](const Error& failure) { streaming->streaming = !failure; });
     youTube.postChatMessage("a", "Bob", "started");
     ASSERT_TRUE(arrives("started"));
+    EXPECT_FALSE(sources().first()->dictionaryRepresentation().contains("serviceConfiguration"))
+        << "or the show would be edited, and read this chat when it is opened next week";
 
     const auto before = streaming->selectedBroadcast();
     streaming->endStreamWithPendingReconnect(true, [](const Error&) {});
@@ -220,8 +235,12 @@ TEST_F(SocialSource, TheChatOfAReopenedShowRunsFromItsStreamsStartToItsEnd) {
     streaming->endStreamWithPendingReconnect(false, [](const Error&) {});
     ASSERT_TRUE(eventually([&] { return !streaming->loading(); }));
     EXPECT_TRUE(readsChat()) << "viewers write on while the broadcast is open";
-    shows.answers = {"End Broadcast"};
-    streaming->endOpenBroadcast();
+    for (const bool receives : {false, true}) {
+        streaming->receiveComments = receives;
+        EXPECT_EQ(readsChat(), receives) << "at once";
+    }
+    youTube.removeBroadcast("a"); // by its user, at YouTube
+    streaming->loadBroadcasts(true);
     EXPECT_TRUE(eventually([&] { return !readsChat(); }));
 }
 
