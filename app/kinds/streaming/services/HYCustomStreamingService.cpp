@@ -19,6 +19,14 @@ bool HYCustomStreamingService::lacksStoredKey() const {
     return missingSecrets() && streamRTMPSettings->streamKey().isEmpty();
 }
 
+// Some servers want a name and a password besides the key.
+bool HYCustomStreamingService::lacksStoredPassword() const {
+    const auto own = streamRTMPSettings();
+    const QUrl server = streamServerUrl(own->ingestServerUrlString);
+    const bool hasName = !own->username().isEmpty() || !server.userName().isEmpty();
+    return missingSecrets() && hasName && own->password().isEmpty() && server.password().isEmpty();
+}
+
 Trouble HYCustomStreamingService::missing() const {
     const auto own = streamRTMPSettings();
     if (own->ingestServerUrlString().isEmpty())
@@ -26,7 +34,8 @@ Trouble HYCustomStreamingService::missing() const {
     const Error obstacle = missingSecrets;
     const bool isForeign = obstacle.is(SecretErrorDomain, SecretNotFound);
     if (isForeign && lacksStoredKey()) return {.text = "The stream key can't be read here: enter it again"};
-    if (obstacle && !isForeign) // also beside a key that was typed meanwhile
+    // Also beside a key that was typed meanwhile; but then nobody knows whether there ever was a password.
+    if (obstacle && !isForeign && (lacksStoredKey() || lacksStoredPassword()))
         return {.text = QStringLiteral("The %1 is locked in the desktop's key ring")
                             .arg(lacksStoredKey() ? "stream key" : "password"),
                 .remedy = "Unlock",
@@ -45,7 +54,8 @@ QList<Reach> HYCustomStreamingService::reaches() const {
 
 QStringList HYCustomStreamingService::keyPathsAffecting(const QString& key) const {
     if (key == "readyForStreaming" || key == "missing")
-        return {"streamRTMPSettings.ingestServerUrlString", "streamRTMPSettings.streamKey", "missingSecrets"};
+        return {"streamRTMPSettings.ingestServerUrlString", "streamRTMPSettings.streamKey",
+                "streamRTMPSettings.username", "streamRTMPSettings.password", "missingSecrets"};
     return HYStreamingService::keyPathsAffecting(key);
 }
 

@@ -20,7 +20,7 @@ public:
     void endStreamWithPendingReconnect(bool, std::function<void(const Error&)> done) override { done({}); }
 
 private:
-    bool lacksStoredKey() const, namesStream() const;
+    bool lacksStoredKey() const, lacksStoredPassword() const, namesStream() const;
 };
 
 } // namespace vela

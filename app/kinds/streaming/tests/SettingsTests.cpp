@@ -152,6 +152,8 @@ TEST_F(StreamSettings, LockedSecretsAreNamedKeptAndTakenUpOnceTheyAreOpen) {
     EXPECT_TRUE(service->missingSecrets());
     rtmp()->streamKey = "typed";
     EXPECT_TRUE(service->readyForStreaming());
+    EXPECT_EQ(settings()->missing().text, "") << "most servers want no password";
+    rtmp()->username = "me";
     EXPECT_EQ(settings()->missing().text, "The password is locked in the desktop's key ring");
     service->restoreWithDictionary(service->dictionaryRepresentation());
     EXPECT_EQ(rtmp()->streamKey(), "typed");
