@@ -18,6 +18,8 @@ namespace {
 using Devices = HYDeviceManager::Devices;
 
 const QString ShowHasLeftDevices = QStringLiteral("VelaShowHasLeftDevices");
+// When a hub has power again, its cameras come one after the other, and the right one may be the last.
+constexpr Seconds BetweenArrivals(2);
 
 // Setting a camera takes its time.
 const Queue& cameraQueue() {
@@ -31,25 +33,28 @@ public:
     using ShowAttachment::ShowAttachment;
     void activate() override {
         arrivals_ = NotificationCenter::shared().observe(this, HYDeviceManagerDidAddDeviceNotification, nullptr,
-                                                         [this](Notification&) { findCameras(); });
+                                                         [this](Notification&) { findCameras(BetweenArrivals); });
         departures_ = NotificationCenter::shared().observe(this, ShowHasLeftDevices, nullptr,
                                                            [this](Notification&) { takeUpSettings(); });
-        findCameras();
+        findCameras(Seconds(0));
     }
     void cleanup() override {
         arrivals_.reset();
+        standIns_ = {};
         departures_.reset();
         Queue::main().async(
             [] { NotificationCenter::shared().post(ShowHasLeftDevices, nullptr); }); // its sources go now
     }
 
 private:
-    void findCameras() const {
+    void findCameras(Seconds patience) {
         const auto owner = show();
         if (!owner) return;
         for (const auto& source : owner->sourceRepository->sourcesWithKindOfClass<HYDeviceVideoSource>())
             source->lookUpVideoDevice();
-        findStandInCameras(*owner);
+        standIns_ = Timer::once(Queue::main(), patience, [this] {
+            if (const auto open = show()) findStandInCameras(*open);
+        });
     }
     void takeUpSettings() const {
         const auto owner = show();
@@ -58,6 +63,7 @@ private:
             cameraQueue().async([source] { source->takeUpSettings(); });
     }
     Token arrivals_, departures_;
+    Timer standIns_;
 };
 
 const bool added = addShowAttachment<StandInCameras>();

@@ -3,6 +3,7 @@
 #include "app/base/shell/settings/HYUserDefaults.h"
 #include "app/core/audio/inputs/HYAudioInputSubgraph.h"
 #include "app/core/audio/inputs/HYDeviceAudioSourceEffectsSubgraph.h"
+#include "app/core/show/ShowAttachment.h"
 #include "app/core/sources/SourceKind.h"
 #include "app/kinds/devices/DeviceTitles.h"
 #include "app/kinds/devices/sources/HYFakeDeviceSource.h"
@@ -212,6 +213,24 @@ TEST_F(DeviceSources, NothingStandsInForACameraThatIsBackByThen) {
     cameras->plugIn({.identity = {.uniqueID = "a@1", .modelID = "a"}});
     while (source->isMissing()) std::this_thread::yield(); // the main thread is busy
     EXPECT_FALSE(spinUntil([&] { return source->videoDevice->deviceIdentifier() != "a@1"; }, 300));
+}
+
+TEST_F(DeviceSources, ASpareCameraOnlyStandsInWhenNoMoreCome) {
+    show->makeAttachments();
+    for (const auto& attachment : show->attachments()) attachment->activate();
+    const auto camera = plugCamera("a@1", "a");
+    const auto source = addCamera();
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    const auto shown = [&] { return source->videoDevice->deviceIdentifier(); };
+    unplug(camera);
+    const auto spare = plugCamera("a@2", "a");
+    EXPECT_FALSE(spinUntil([&] { return shown() != "a@1"; }, 500));
+    const auto returned = plugCamera("a@1", "a");
+    EXPECT_FALSE(spinUntil([&] { return shown() != "a@1"; }, 3000));
+    unplug(spare);
+    unplug(returned);
+    plugCamera("a@2", "a");
+    EXPECT_TRUE(eventually([&] { return shown() == "a@2"; }));
 }
 
 TEST_F(DeviceSources, ACameraWithASerialNumberIsNeverAnother) {
