@@ -134,8 +134,15 @@ void Canvas::drawImage(const Image& image, const DrawStyle& style) {
     auto& [transform, clip] = state_->pen;
     auto& recording = state_->recording();
     if (style.mask) {
-        Image masked = image.isInfinite() ? image.cropped(style.mask.extent()) : image;
-        recording.add(masked.filtered(filters::mask(style.mask)).drawing(transform, style, clip));
+        // Both go through the same transform, and meet on the canvas's own pixels.
+        const Image masked = image.isInfinite() ? image.cropped(style.mask.extent()) : image;
+        beginGroup({.opacity = style.opacity, .blend = style.blend});
+        auto& pen = state_->pen; // whose paths count for the whole
+        pen.clip = {pen.clip.box & pixelsAround(pen.transform.mapRect(masked.extent())), {}};
+        drawImage(masked, {.sampling = style.sampling});
+        drawImage(style.mask.fitted(masked.crop_).transformed(masked.transform_),
+                  {.blend = BlendMode::Keep, .sampling = style.sampling});
+        endGroup();
     } else if (image.isInfinite()) {
         recording.add(image.cropped(clip.box).drawing({}, style, clip));
     } else {

@@ -456,6 +456,29 @@ TEST(Canvas, MasksAndClearsAround) {
     EXPECT_EQ(pixel(masked, 11, 9), 0u);
 }
 
+// On a canvas that is finer than what the composition counts in, as in 2160p.
+TEST(Canvas, AMaskCostsNoDetailAndTurnsWithItsPicture) {
+    QImage stripes(40, 40, QImage::Format_RGB32);
+    for (int y = 0; y < 40; ++y)
+        for (int x = 0; x < 40; ++x) stripes.setPixel(x, y, x % 2 ? qRgb(255, 255, 255) : qRgb(255, 0, 0));
+    const auto shown = [&](const Image& mask) {
+        return drawn({40, 40}, [&](Canvas& c) {
+            c.concat(QTransform::fromScale(2, 2));
+            c.drawImage(Image(stripes), QRectF(0, 0, 20, 20), {.mask = mask});
+        });
+    };
+    EXPECT_LE(difference(shown(Image::color(Qt::black).cropped({0, 0, 30, 10})), shown({})), 1);
+
+    Canvas left({10, 10});
+    left.fill(QRectF(0, 0, 5, 10), Qt::white);
+    const auto turned = drawn({40, 40}, [&](Canvas& c) {
+        c.drawImage(Image(stripes), Quad{QPointF(40, 0), QPointF(40, 40), QPointF(0, 40), QPointF(0, 0)},
+                    {.mask = left.picture()});
+    });
+    EXPECT_NE(pixel(turned, 35, 5), 0u);
+    EXPECT_EQ(pixel(turned, 5, 35), 0u);
+}
+
 TEST(Canvas, GroupsAreDrawnAsOne) {
     // Two shapes that overlap: faded one by one, the overlap would show.
     auto faded = drawn({30, 10}, [](Canvas& c) {
