@@ -17,7 +17,9 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 constexpr auto textKeptFor = std::chrono::seconds(3);
-constexpr auto pictureKeptFor = std::chrono::milliseconds(500); // a text that grows needs another one for each frame
+constexpr auto pictureKeptFor = std::chrono::milliseconds(500);
+// A text that grows needs another picture for each frame, and none of them again.
+constexpr auto passingPictureKeptFor = std::chrono::milliseconds(150);
 
 constexpr int largestPicture = 4096, tileSide = 2048;
 
@@ -29,6 +31,7 @@ struct SetText {
         QRect place;
         Image image;
         Clock::time_point used;
+        bool wasUsedAgain = false;
     };
 
     explicit SetText(const Text& text) : text(text), layout(text) {
@@ -48,6 +51,11 @@ struct SetText {
 FilterRef shadowOf(const Text& text, double scale) {
     if (text.shadowColor.alpha() == 0) return nullptr;
     return filters::dropShadow(text.shadowColor, text.shadowOffset * scale, text.shadowRadius * scale);
+}
+
+// Where the letters may stand whose shadow falls on that place.
+QRect castersOf(const Text& text, double scale, const QRect& place) {
+    return filters::dropShadow(text.shadowColor, -text.shadowOffset * scale, text.shadowRadius * scale)->extent(place);
 }
 
 // The letters that reach into that place, without shadow.
@@ -105,14 +113,19 @@ public:
                 auto known = std::ranges::find_if(set.pictures, [&](auto& picture) {
                     return picture.scale == scale && picture.phase == phase && picture.place == place;
                 });
-                if (known == set.pictures.end()) {
-                    Image image =
-                        shadow ? drawLetters(set, toPixels, shadow->extent(place)).filtered(shadow).cropped(place)
-                               : drawLetters(set, toPixels, place);
-                    known = set.pictures.insert(known, {scale, phase, place, image, now});
+                if (known != set.pictures.end()) {
+                    known->wasUsedAgain = true;
+                    known->used = now;
+                    result.push_back(known->image);
+                    continue;
                 }
-                known->used = now;
-                result.push_back(known->image);
+                std::erase_if(set.pictures, [&](auto& picture) {
+                    return !picture.wasUsedAgain && now - picture.used > passingPictureKeptFor;
+                });
+                result.push_back(
+                    shadow ? drawLetters(set, toPixels, castersOf(text, scale, place)).filtered(shadow).cropped(place)
+                           : drawLetters(set, toPixels, place));
+                set.pictures.push_back({scale, phase, place, result.back(), now});
             }
         }
         return result;

@@ -18,7 +18,7 @@ namespace {
 
 // All texts are set at one size of the font and scaled from there, so that a text keeps its proportions at any size.
 constexpr int fontSize = 128;
-constexpr double endless = 1e6; // width of a line that never breaks
+constexpr double endless = 8e6; // width of a line that never breaks; Qt counts up to 3.3e7
 
 const QString emojiFamily = QStringLiteral("Noto Color Emoji");
 

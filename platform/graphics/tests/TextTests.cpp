@@ -1,4 +1,5 @@
 #include "Pictures.h"
+#include "platform/graphics/PictureBudget.h"
 #include "platform/graphics/TextLayout.h"
 
 #include <atomic>
@@ -134,6 +135,39 @@ TEST(Text, MayBeEndless) {
     EXPECT_LT(end.right(), 300);
     EXPECT_GT(end.width(), 200);
     EXPECT_EQ(drawn(ticker, {-50000, 0, width, 50}).right(), 399);
+    const Text longest{.string = QString("M").repeated(20'000), .size = 40};
+    EXPECT_EQ(longest.layoutSize().height(), (Text{.string = "M", .size = 40}).layoutSize().height()) << "breaks";
+}
+
+// A long text is made of several pictures, and the shadow of a letter may fall on the next one.
+TEST(Text, AShadowHasNoGaps) {
+    const Text blocks{.string = QString(QChar(0x2588)).repeated(300),
+                      .family = "DejaVu Sans",
+                      .size = 40,
+                      .shadowColor = Qt::black,
+                      .shadowOffset = {40, 60},
+                      .shadowRadius = 0};
+    const Image picture = blocks.image();
+    const auto pixels = picture.pixels();
+    ASSERT_GT(pixels->width(), 5000);
+    const int y = pixels->height() - 20, first = int(60 - picture.extent().left());
+    int gaps = 0;
+    for (int x = first; x < pixels->width() - 60; ++x) gaps += pixel(pixels, x, y) >> 24 < 200;
+    EXPECT_EQ(gaps, 0);
+}
+
+TEST(Text, MayFlyTowardsTheViewer) {
+    const auto budget = std::make_shared<PictureBudget>();
+    const PictureBudget::Scope scope(budget);
+    const Text title{.string = "Good evening,\neverybody\nout there!", .size = 300};
+    double scale = 2;
+    for (int frame = 0; frame < 40 && !budget->isExceeded(); ++frame, scale *= 1.02) {
+        Canvas canvas({1920, 1080});
+        canvas.setTransform(QTransform(scale, 0, 0, scale, -900 * scale, 0));
+        canvas.drawText(title, {0, 0, 2000, 1100});
+        std::this_thread::sleep_for(std::chrono::milliseconds(12));
+    }
+    EXPECT_FALSE(budget->isExceeded()) << "it vanishes at " << scale;
 }
 
 // Setting a long text takes a while. The frame that is on air, whose texts are known, does not wait for it.
