@@ -35,10 +35,6 @@ bool namesOtherFiles(const QByteArray& picture) {
     return reader.hasError();
 }
 
-QImage strangersPicture(const QByteArray& picture) {
-    return namesOtherFiles(picture) ? QImage() : QImage::fromData(picture);
-}
-
 QImage readPicture(QImageReader& reader, qint64 most) {
     const QSize whole = reader.size();
     if (const qint64 allowed = qint64(QImageReader::allocationLimit()) << 20; allowed > 0) // 0 for any number
@@ -49,6 +45,14 @@ QImage readPicture(QImageReader& reader, qint64 most) {
     while (eighths > 1 && part(whole.width(), eighths) * part(whole.height(), eighths) * each > most) --eighths;
     if (eighths < 8) reader.setScaledSize({int(part(whole.width(), eighths)), int(part(whole.height(), eighths))});
     return reader.read();
+}
+
+QImage strangersPicture(const QByteArray& picture) {
+    if (namesOtherFiles(picture)) return {};
+    QBuffer buffer(const_cast<QByteArray*>(&picture));
+    QImageReader reader(&buffer);
+    reader.setAutoTransform(true);
+    return readPicture(reader);
 }
 
 } // namespace vela

@@ -15,7 +15,8 @@ QImage readPicture(QImageReader& reader, qint64 most = std::numeric_limits<qint6
 // stranger's drawing would put them on air.
 bool namesOtherFiles(const QByteArray& picture);
 
-// Decodes a picture that may be a stranger's. Null for one that can't be read or names other files.
+// Decodes a picture that may be a stranger's, upright as its camera noted it. Null for one that can't be read or names
+// other files.
 QImage strangersPicture(const QByteArray& picture);
 
 } // namespace vela

@@ -2,6 +2,7 @@
 
 #include <QBuffer>
 #include <QImageReader>
+#include <QImageWriter>
 #include <QScopeGuard>
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
@@ -49,6 +50,19 @@ TEST(PictureFile, AStrangersDrawingShowsNoOtherFiles) {
         EXPECT_EQ(QImage::fromData(picture).pixelColor(4, 4), QColor(Qt::red)) << name << ": what is at stake";
         EXPECT_EQ(strangersPicture(picture).isNull(), !isShown) << name;
     }
+}
+
+TEST(PictureFile, AStrangersPhotoStandsUprightAndMayBeLarge) {
+    const auto restore =
+        qScopeGuard([limit = QImageReader::allocationLimit()] { QImageReader::setAllocationLimit(limit); });
+    QImageReader::setAllocationLimit(1); // MB
+    QImage photo(800, 480, QImage::Format_RGB32);
+    photo.fill(Qt::red);
+    QBuffer file;
+    QImageWriter writer(&file, "JPEG");
+    writer.setTransformation(QImageIOHandler::TransformationRotate90); // how the camera was held
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly) && writer.write(photo));
+    EXPECT_EQ(strangersPicture(file.data()).size(), QSize(360, 600));
 }
 
 TEST(PictureFile, OneThatIsTooLargeComesSmaller) {
