@@ -1,5 +1,6 @@
 #include "platform/composition/logic/Formula.h"
 
+#include "platform/composition/CompositionLog.h"
 #include "platform/composition/PortValue.h"
 
 #include <cmath>
@@ -75,6 +76,12 @@ QString formulaText(const QVariant& value) {
     return portValue<QString>(value).value_or(QString());
 }
 
+QVariant limitedText(const QVariant& value) {
+    if (!isText(value) || static_cast<const QString*>(value.constData())->size() <= mostFormulaLetters) return value;
+    logComposition(QStringLiteral("A formula makes a text of more than a million letters, which is cut off"));
+    return value.toString().left(mostFormulaLetters);
+}
+
 struct Formula::Node {
     Operation operation = Operation::Constant;
     QVariant constant;
@@ -117,7 +124,7 @@ QVariant Formula::Node::call(const std::vector<QVariant>& values) const {
     std::vector<QVariant> arguments;
     arguments.reserve(operands.size());
     for (const auto& operand : operands) arguments.push_back(operand->evaluate(values));
-    return function->call(arguments);
+    return limitedText(function->call(arguments));
 }
 
 QVariant Formula::Node::calculate(const QVariant& a, const QVariant& b) const {
@@ -135,7 +142,7 @@ QVariant Formula::Node::calculate(const QVariant& a, const QVariant& b) const {
     case Operation::GreaterOrEqual:
         return !isLess(a, b);
     case Operation::Add:
-        if (isText(a) || isText(b)) return formulaText(a) + formulaText(b);
+        if (isText(a) || isText(b)) return limitedText(formulaText(a) + formulaText(b));
         return formulaNumber(a) + formulaNumber(b);
     case Operation::Subtract:
         return formulaNumber(a) - formulaNumber(b);

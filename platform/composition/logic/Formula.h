@@ -51,4 +51,9 @@ const FormulaSurrounding* formulaSurrounding(const QString& name);
 double formulaNumber(const QVariant& value); // 0 for what is none
 QString formulaText(const QVariant& value);
 
+// No formula makes a longer text: a few that double what they get would fill the memory.
+inline constexpr qsizetype mostFormulaLetters = 1'000'000;
+// The value, cut off if it is a text that is too long.
+QVariant limitedText(const QVariant& value);
+
 } // namespace vela

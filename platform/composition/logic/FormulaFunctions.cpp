@@ -116,10 +116,17 @@ static QVariant luminance(Arguments a) {
     return 0.2126 * linear(given.redF()) + 0.7152 * linear(given.greenF()) + 0.0722 * linear(given.blueF());
 }
 
+// What is longer than a formula's text may be is cut off anyway.
+static QString joined(const QStringList& texts, const QString& separator) {
+    QString all = texts.value(0);
+    for (qsizetype i = 1; i < texts.size() && all.size() <= mostFormulaLetters; ++i) all += separator + texts[i];
+    return all;
+}
+
 static QVariant join(Arguments a) {
     QStringList texts;
     for (const QVariant& entry : structure(a, 0).list()) texts.append(formulaText(entry));
-    return texts.join(text(a, 1));
+    return joined(texts, text(a, 1));
 }
 
 static QVariant split(Arguments a) {
@@ -174,7 +181,7 @@ const std::vector<FormulaFunction>& formulaFunctions() {
          "(text, count): its last letters"},
         {"contains", 2, 2, [](Arguments a) -> QVariant { return text(a, 0).contains(text(a, 1), Qt::CaseInsensitive); },
          "(text, part)"},
-        {"replace", 3, 3, [](Arguments a) -> QVariant { return text(a, 0).replace(text(a, 1), text(a, 2)); },
+        {"replace", 3, 3, [](Arguments a) -> QVariant { return joined(text(a, 0).split(text(a, 1)), text(a, 2)); },
          "(text, part, other)"},
         {"split", 2, 2, split, "(text, separator): a list"},
         {"join", 2, 2, join, "(list, separator): a text"},

@@ -64,6 +64,22 @@ TEST(Formula, Calculates) {
     }
 }
 
+// A few nodes that double what they get would fill the memory.
+TEST(Formula, MakesNoTextOfAnyLength) {
+    QVariant text = "ab";
+    for (int i = 0; i < 24; ++i) text = Formula::parse("a + a")->evaluate({text});
+    EXPECT_EQ(text.toString().size(), 1'000'000);
+    const QVariant some = QString("ab").repeated(5'000);
+    for (const char* formula : {"replace(a, 'a', a)", "replace(a, '', a)", "join(split(a, 'a'), a)"}) {
+        const QString made = Formula::parse(formula)->evaluate({some}).toString();
+        EXPECT_EQ(made.size(), 1'000'000) << formula;
+        EXPECT_TRUE(made.endsWith("ab") || made.endsWith("ba")) << formula;
+    }
+    EXPECT_EQ(
+        Formula::parse("replace('abab', 'b', '') + replace('ab', '', '-') + replace('ab', 'c', 'd')")->evaluate({}),
+        "aa-a-b-ab");
+}
+
 TEST(Formula, TellsWhereItIsWrong) {
     const std::pair<QString, const char*> cases[] = {
         {"", "missing at the end, at character 1"},
