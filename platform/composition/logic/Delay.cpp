@@ -1,3 +1,4 @@
+#include "platform/composition/CompositionLog.h"
 #include "platform/composition/PatchRegistry.h"
 
 #include <deque>
@@ -16,8 +17,7 @@ public:
     bool execute(const Execution& frame) override {
         const double now = time(frame);
         if (!waiting_.empty() && now < waiting_.back().since) waiting_.clear(); // the time has jumped back
-        if (value.changed()) waiting_.push_back({now, value});
-        if (waiting_.size() > longest) waiting_.pop_front();
+        if (value.changed()) add({now, value});
         while (!waiting_.empty() && waiting_.front().since + seconds <= now) {
             result = waiting_.front().value;
             waiting_.pop_front();
@@ -30,7 +30,17 @@ private:
         double since;
         QVariant value;
     };
-    static constexpr size_t longest = 1000;
+    // Of too many the newest give way, or none would ever be due.
+    void add(const Change& change) {
+        constexpr size_t most = 1000;
+        if (waiting_.size() == most) {
+            waiting_.pop_back();
+            logComposition(
+                QStringLiteral("Patch %1 keeps %2 values at most, and leaves some out").arg(name()).arg(most));
+        }
+        waiting_.push_back(change);
+    }
+
     std::deque<Change> waiting_;
 };
 

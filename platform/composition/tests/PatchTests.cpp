@@ -238,6 +238,33 @@ static QByteArray pictureFile(int side) {
     return file;
 }
 
+// Frames of a camera, for example.
+TEST(Patches, ADelayOfManyValuesStillGivesSome) {
+    CompositionRenderer renderer(alone({{"class", "Delay"}}));
+    renderer.setValue(30, "seconds");
+    double latest = 0;
+    for (int frame = 0; frame < 4000; ++frame) {
+        renderer.setValue(frame, "value");
+        renderer.renderImage({16, 9}, frame / 50.0);
+        if (frame < 1500) {
+            EXPECT_FALSE(renderer.valueForOutputKey("value").isValid());
+        }
+        latest = std::max(latest, renderer.valueForOutputKey("value").toDouble());
+    }
+    EXPECT_GT(latest, 2000);
+}
+
+TEST(Patches, APictureWithoutASizeFollowsTheFrame) {
+    QImage red(16, 9, QImage::Format_RGB32);
+    red.fill(Qt::red);
+    CompositionRenderer renderer(alone({{"class", "Picture"}}));
+    renderer.setValue(QVariant::fromValue(Image(red)), "image");
+    EXPECT_EQ(colorAt(renderer.renderImage({160, 90}, 0), 900, 0), QColor(Qt::red));
+    const auto upright = renderer.renderImage({90, 160}, 1);
+    EXPECT_EQ(colorAt(upright, 0, 0), QColor(Qt::red));
+    EXPECT_EQ(PixelBuffer::image(upright).pixelColor(45, 45).alpha(), 0) << "it was as large as before";
+}
+
 TEST(Patches, CopiesShareTheirStoredPicture) {
     const QByteArray file = pictureFile(8);
     const auto composition = alone({{"class", "StoredPicture"}, {"state", QVariantMap{{"data", file}}}});
