@@ -16,15 +16,9 @@ public:
     Input<Image> mask{this, "mask", {}, {.help = "Its alpha weighs the picture; stretched over it"}};
 
     bool execute(const Execution& frame) override {
-        const QSizeF picture = image().size();
-        box_ = {place.width, place.height};
-        if (picture.isEmpty() || image().isInfinite()) {
-            if (box_.isEmpty()) box_ = frame.size;
-            return true;
-        }
-        if (box_.isNull()) box_ = picture.scaled(frame.size, Qt::KeepAspectRatio);
-        if (!box_.width()) box_.setWidth(box_.height() * picture.width() / picture.height());
-        if (!box_.height()) box_.setHeight(box_.width() * picture.height() / picture.width());
+        const QSizeF before = std::exchange(box_, boxIn(frame.size));
+        if (box_ != before && frame.redraw) *frame.redraw = true;
+        setTimeMode(place.width > 0 && place.height > 0 ? TimeMode::None : TimeMode::Idle); // the frame may change
         return true;
     }
 
@@ -50,6 +44,16 @@ public:
     }
 
 private:
+    QSizeF boxIn(QSizeF frame) const {
+        const QSizeF picture = image().size();
+        QSizeF box(place.width, place.height);
+        if (picture.isEmpty() || image().isInfinite()) return box.isEmpty() ? frame : box;
+        if (box.isNull()) return picture.scaled(frame, Qt::KeepAspectRatio);
+        if (!box.width()) box.setWidth(box.height() * picture.width() / picture.height());
+        if (!box.height()) box.setHeight(box.width() * picture.height() / picture.width());
+        return box;
+    }
+
     QSizeF box_;
 };
 
