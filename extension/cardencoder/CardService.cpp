@@ -5,7 +5,7 @@
 #include "platform/threads/HostClock.h"
 #include "platform/threads/ThisThread.h"
 
-#include <cmath>
+#include <algorithm>
 #include <sys/mman.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -70,20 +70,21 @@ void Service::drawKnownPicture(int number) const {
     }
 }
 
-// As on air, with a change of the data rate in the middle. Answers how many seconds the quickest picture took: the
-// others may have waited for the processors.
+// As on air, with a change of the data rate in the middle. Answers how many seconds a picture usually took: some may
+// have waited for the processors.
 Result<double> Service::tryOut(const CardRequest& stream) {
     TRY(open(stream));
     StreamWatch watch(trialPictures);
-    double shortest = INFINITY;
+    std::vector<double> times;
     for (int i = 0; i < trialPictures; ++i) {
         drawKnownPicture(i);
         const double begin = hostSeconds();
         TRY(auto coded, coder_.encode(*picture_, i == 0, i < trialPictures / 2 ? stream.bitRate : stream.bitRate / 2));
-        shortest = std::min(shortest, hostSeconds() - begin);
+        times.push_back(hostSeconds() - begin);
         if (!watch.isRight(coded, distantView(*picture_))) return wrongPictures();
     }
-    return shortest;
+    std::ranges::nth_element(times, times.begin() + trialPictures / 2);
+    return times[trialPictures / 2];
 }
 
 Result<CardCoder::Coded> Service::encode(const CardRequest& request) {

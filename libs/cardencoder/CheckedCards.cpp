@@ -15,6 +15,7 @@ const QString answersKey = QStringLiteral("GraphicsCardEncoders"), passed = QStr
               lastFailure = QStringLiteral("last failure");
 constexpr Seconds patienceWithDrivers(5), patienceWithTrial(20);
 constexpr int daysLeftAlone = 30;
+constexpr double mostOfFrame = 0.5; // that a picture may take: there may be other streams, and other work
 
 QVariantMap allAnswers() {
     return UserDefaults::standard().value(answersKey).toMap();
@@ -110,7 +111,7 @@ void checkCards(QSize size, VideoEncoderSettings settings) {
         setAnswers(card, [](QVariantMap& answers) { answers[lastFailure] = failureNow(beingChecked()); });
         UserDefaults::standard().synchronize();
         const auto result = process->ask(asKind(stream, CardRequest::Try), patienceWithTrial);
-        const bool isFast = result && result->bytes.toDouble() * stream.frameRate < 1;
+        const bool isFast = result && result->bytes.toDouble() * stream.frameRate < mostOfFrame;
         const QString answer = isFast ? passed : result ? tooSlow : result.error().localizedDescription();
         setAnswers(card, [&](QVariantMap& answers) {
             answers.remove(lastFailure);
@@ -136,6 +137,18 @@ OpenCard openCheckedCard(const CardRequest& stream) {
         return true;
     });
     return open;
+}
+
+void noteSlowCard(const QString& name, const CardRequest& stream) {
+    setAnswers(name, [&](QVariantMap& answers) { answers[kindOf(stream)] = tooSlow; });
+}
+
+void giveUpChecks() {
+    for (const QString& card : allAnswers().keys())
+        setAnswers(card, [](QVariantMap& answers) {
+            if (answers[lastFailure].toString().endsWith(beingChecked())) answers.remove(lastFailure);
+        });
+    UserDefaults::standard().synchronize();
 }
 
 void distrustCard(const QString& name, const QString& failure) {

@@ -19,6 +19,10 @@ struct OpenCard {
     QString name;
 };
 OpenCard openCheckedCard(const CardRequest& stream);
+// It could not keep up with that kind of stream, perhaps as it had others. It is tried again at the next start.
+void noteSlowCard(const QString& name, const CardRequest& stream);
+// The application quits: what becomes of the machine during a check from now on is no fault of the card's.
+void giveUpChecks();
 // It has failed with a stream, and is left alone for a month, or until it has another driver.
 void distrustCard(const QString& name, const QString& failure);
 

@@ -3,6 +3,7 @@
 #include "libs/cardencoder/CheckedCards.h"
 #include "platform/media/PictureFitter.h"
 #include "platform/object/Try.h"
+#include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
 
 extern "C" {
@@ -15,6 +16,9 @@ namespace {
 
 // With the card, for one picture. Nobody watches yet when the first is made.
 constexpr Seconds patience(1), patienceAtFirst(5);
+// A card that has hardly waited for pictures for so long is too slow: they pile up, and some are dropped.
+constexpr Seconds judgedSpan(3);
+constexpr double leastRest = 0.05; // of that
 
 class StreamEncoder : public VideoEncoder {
 public:
@@ -24,6 +28,7 @@ public:
           card_(std::move(card)),
           fitter_({stream.width, stream.height}, AV_PIX_FMT_NV12),
           keyFrameInterval_(MediaTime::fromSeconds(stream.keyFrameInterval, 90000)),
+          stream_(stream),
           bitRate_(stream.bitRate) {}
 
     const std::shared_ptr<const FormatDescription>& format() const override { return processors_->format(); }
@@ -37,8 +42,14 @@ public:
 
     Result<std::vector<SampleBufferRef>> encode(const SampleBufferRef& picture, bool forceKeyFrame) override {
         if (card_.process) {
+            const bool isFirst = !format_; // which may take its time
+            rested_ += Clock::now() - doneAt_;
             auto coded = encodeOnCard(*picture, forceKeyFrame);
-            if (coded) return std::vector{*coded};
+            doneAt_ = Clock::now();
+            if (coded) {
+                if (isFirst || Seconds(doneAt_ - judgedFrom_) > judgedSpan) judgeSpeed(isFirst);
+                return std::vector{*coded};
+            }
             const QString failure = coded.error().localizedDescription();
             velaLog(LogStreaming, 2,
                     QStringLiteral("The processor goes on with the stream, as the encoder of %1 %2")
@@ -50,6 +61,18 @@ public:
     }
 
 private:
+    void judgeSpeed(bool isFirst) {
+        const bool isTooSlow = !isFirst && rested_ < leastRest * Seconds(doneAt_ - judgedFrom_);
+        judgedFrom_ = doneAt_;
+        rested_ = {};
+        if (!isTooSlow) return;
+        velaLog(
+            LogStreaming, 2,
+            QStringLiteral("The processor goes on with the stream, as the encoder of %1 is too slow").arg(card_.name));
+        noteSlowCard(card_.name, stream_);
+        card_ = {};
+    }
+
     Result<SampleBufferRef> encodeOnCard(const SampleBuffer& picture, bool forceKeyFrame) {
         const auto frame = fitter_.fit(picture.image);
         if (!frame) return mediaError(QStringLiteral("had no memory"));
@@ -77,6 +100,9 @@ private:
     const MediaTime keyFrameInterval_;
     MediaTime nextKeyFrame_;
     std::shared_ptr<const FormatDescription> format_; // of what the card makes
+    const CardRequest stream_;
+    Clock::time_point doneAt_, judgedFrom_; // the end of the last picture; since when `rested_` counts
+    Seconds rested_{};
     std::atomic<int64_t> bitRate_;
 };
 

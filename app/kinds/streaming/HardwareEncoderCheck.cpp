@@ -3,9 +3,12 @@
 #include "app/base/shell/LaunchSteps.h"
 #include "app/core/document/HYDocumentController.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/show/HYShowController.h"
 #include "app/kinds/streaming/HYStreamWriterOutputDestination.h"
+#include "libs/cardencoder/CheckedCards.h"
 #include "libs/mediawriters/rtmp/NMMORTMPWriter.h"
 #include "platform/data/UserDefaults.h"
+#include "platform/threads/HostClock.h"
 
 #include <atomic>
 
@@ -13,7 +16,12 @@ namespace vela {
 
 namespace {
 
-constexpr Seconds betweenLooks(3);
+constexpr Seconds betweenLooks(3), openingTime(30);
+
+bool isStreamOrRecording(const Ref<HYOutputDestination>& output) {
+    return output->outputType() == HYShowStateProvider::Stream ||
+           output->outputType() == HYShowStateProvider::Recording;
+}
 
 // Has the graphics cards checked for each kind of stream that a show is set up for, while nothing is on air.
 void checkForStreams() {
@@ -23,9 +31,8 @@ void checkForStreams() {
     static std::atomic<bool> isChecking = false; // one at a time: a show may be on air before the next begins
     // Never started: it takes the settings of one stream after the other.
     static const auto writer = NMMORTMPWriter::create(QUrl(QStringLiteral("rtmp://localhost/none/none"))).value();
-    const auto& controller = HYDocumentController::sharedDocumentController();
-    if (isChecking || isHardwareEncoderDisabled() || !controller.isOffAir()) return;
-    for (const auto& document : controller.documents()) {
+    if (isChecking || isHardwareEncoderDisabled() || !mayTryGraphicsCards()) return;
+    for (const auto& document : HYDocumentController::sharedDocumentController().documents()) {
         for (const auto& output : document->outputDestinationManager->toArray()) {
             const auto stream = std::dynamic_pointer_cast<HYStreamWriterOutputDestination>(output);
             const auto service = stream ? stream->streamSettings()->selectedStreamingService() : nullptr;
@@ -45,11 +52,32 @@ void checkForStreams() {
     }
 }
 
-const bool provided = LaunchSteps::provide("HardwareEncoders", [] {
-    static const Timer looking(Queue::main(), betweenLooks, checkForStreams, betweenLooks, Seconds(1));
-});
+const bool provided =
+    LaunchSteps::provide(
+        "HardwareEncoders",
+        [] { static const Timer looking(Queue::main(), betweenLooks, checkForStreams, betweenLooks, Seconds(1)); }) &&
+    LaunchSteps::provide("KeepChanges", giveUpChecks) && LaunchSteps::provide("StopOutputs", giveUpChecks);
 
 } // namespace
+
+// A projector that goes on with its show is on from the moment when that opens, so there would never be another one.
+bool mayTryGraphicsCards() {
+    static qsizetype shows = 0;
+    static std::optional<Clock::time_point> openedAt;
+    const auto& controller = HYDocumentController::sharedDocumentController();
+    const auto documents = controller.documents();
+    if (documents.size() > shows) openedAt = Clock::now();
+    shows = documents.size();
+    if (controller.isOffAir()) return true;
+    const bool isOpening = openedAt && Clock::now() - *openedAt < openingTime;
+    return isOpening && std::ranges::none_of(documents, [](const Ref<HYDocument>& document) {
+               const auto outputs = document->outputDestinationManager->toArray();
+               return document->showController->showState() != HYLiveState::Off ||
+                      std::ranges::any_of(outputs, [](const auto& output) {
+                          return output->isActive() && isStreamOrRecording(output);
+                      });
+           });
+}
 
 bool isHardwareEncoderDisabled() {
     return UserDefaults::standard().boolValue("DisableH264HardwareEncoder");

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <csignal>
+#include <cstdlib>
 #include <cstring>
 #include <fstream>
 #include <map>
@@ -62,7 +63,7 @@ Card& card() {
     return one;
 }
 
-// "full", "refuses", "hangs", "dies" or "green"; empty: none.
+// "full", "refuses", "hangs", "dies", "green", or how many milliseconds each picture takes; empty: none.
 std::string faultNow() {
     const char* path = getenv("VELA_TEST_CARD");
     std::string fault;
@@ -93,6 +94,7 @@ VAStatus Card::encode() {
     if (fault == "refuses") return VA_STATUS_ERROR_ENCODING_ERROR;
     if (fault == "dies") raise(SIGKILL);
     while (fault == "hangs") pause();
+    usleep(unsigned(atoi(fault.c_str())) * 1000);
     Thing& from = things[surface];
     if (fault == "green") std::fill(from.bytes.begin(), from.bytes.end(), uint8_t(0));
     if (!openCoder()) return VA_STATUS_ERROR_ENCODING_ERROR;

@@ -8,6 +8,9 @@
 #include "platform/testing/VirtualDesktop.h"
 
 #include <QDate>
+#include <QDir>
+#include <QThread>
+#include <csignal>
 
 using namespace vela;
 
@@ -93,6 +96,64 @@ TEST_F(GraphicsCard, IsTrustedWhenItsPicturesAreRight) {
         EXPECT_TRUE(reportOnCards()[0].contains(answer));
         EXPECT_EQ(open(settings()).process != nullptr, !*fault);
     }
+}
+
+TEST_F(GraphicsCard, NeedsSomeReserve) {
+    setFault("25"); // of 33 ms
+    checkCards(size, settings());
+    EXPECT_TRUE(reportOnCards().value(0).contains("too slow")) << qPrintable(reportOnCards().join(' '));
+    EXPECT_FALSE(open(settings()).process);
+}
+
+TEST_F(GraphicsCard, GivesTheStreamBackWhenPicturesPileUp) {
+    setFault("");
+    checkCards(size, settings());
+    auto other = settings();
+    other.profileLevel = "H264_Main_AutoLevel";
+    checkCards(size, other);
+    for (const bool isSlow : {false, true}) {
+        const auto encoder = createStreamEncoder(size, settings());
+        ASSERT_TRUE(encoder && (*encoder)->isHardwareAccelerated());
+        setFault(isSlow ? "40" : "");
+        auto next = Clock::now();
+        for (int i = 0; i < 150; ++i) {
+            const auto samples = (*encoder)->encode(SampleBuffer::video(pictureAt(i), {{1, 30}, {i, 30}}));
+            ASSERT_TRUE(samples);
+            std::this_thread::sleep_until(next += std::chrono::microseconds(33333));
+        }
+        EXPECT_EQ((*encoder)->isHardwareAccelerated(), !isSlow);
+    }
+    setFault("");
+    EXPECT_FALSE(open(settings()).process);
+    EXPECT_TRUE(open(other).process) << "It was too slow for that kind alone";
+}
+
+// All programs of a session are told to end, also in the middle of a stream or a check.
+TEST_F(GraphicsCard, IsNotBlamedForALogout) {
+    setFault("");
+    checkCards(size, settings());
+    const auto encoder = createStreamEncoder(size, settings());
+    ASSERT_TRUE(encoder && (*encoder)->isHardwareAccelerated());
+    int told = 0;
+    for (const QString& id : QDir("/proc").entryList({"[1-9]*"}, QDir::Dirs)) {
+        QFile status("/proc/" + id + "/stat"); // "12 (velacast-encode) S 7 …", with the parent at the end
+        const QString text = status.open(QFile::ReadOnly) ? QString::fromLatin1(status.readAll()) : QString();
+        if (text.contains("(velacast-encod") && text.section(") ", 1).section(' ', 1, 1).toInt() == getpid())
+            told += kill(id.toInt(), SIGTERM) == 0;
+    }
+    EXPECT_EQ(told, 1);
+    QThread::msleep(200);
+    ASSERT_TRUE((*encoder)->encode(SampleBuffer::video(pictureAt(0), {{1, 30}, {0, 30}})));
+    EXPECT_TRUE((*encoder)->isHardwareAccelerated());
+
+    const QString card = "h264_vaapi, velaCast's test card 1.0";
+    QFile boot("/proc/sys/kernel/random/boot_id");
+    ASSERT_TRUE(boot.open(QFile::ReadOnly));
+    const QString checking = "2026-01-01: being checked since start " + QString(boot.readAll().trimmed());
+    UserDefaults::standard().setValue("GraphicsCardEncoders",
+                                      QVariantMap{{card, QVariantMap{{"last failure", checking}}}});
+    giveUpChecks();
+    EXPECT_EQ(reportOnCards(), QStringList());
 }
 
 TEST_F(GraphicsCard, IsTrustedOnlyWithWhatItWasTriedWith) {

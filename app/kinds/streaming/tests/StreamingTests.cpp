@@ -1,4 +1,6 @@
 #include "StreamTest.h"
+#include "app/core/document/HYDocumentController.h"
+#include "app/kinds/streaming/HardwareEncoderCheck.h"
 #include "app/kinds/writers/recording/HYFileWriterOutputDestination.h"
 #include "libs/mediawriters/testservers/Servers.h"
 #include "platform/testing/LocalServer.h"
@@ -126,6 +128,26 @@ TEST_F(Streaming, TheRecordingBesideItKeepsEveryFrame) {
     EXPECT_EQ(recorded->droppedFramesCount(), 0u);
     EXPECT_THAT(tracksOf(recorded->URL().toLocalFile()),
                 HasSubstr("320,180," + std::to_string(recorded->frameCounter())));
+}
+
+// What was on when a show was saved is on again when it opens. Graphics cards would never be tried beside it.
+TEST_F(Streaming, CardsAreTriedBesideAProjectorThatGoesOnButNoStream) {
+    auto& controller = HYDocumentController::sharedDocumentController();
+    EXPECT_TRUE(mayTryGraphicsCards());
+    controller.addDocument(show);
+    EXPECT_TRUE(mayTryGraphicsCards());
+    const auto projector =
+        outputs->addOutputDestination(*HYOutputDestinationTemplate::forClassName("HYFullscreenOutputDestination"));
+    projector->liveState = HYLiveState::Live; // as on a second screen
+    EXPECT_FALSE(controller.isOffAir());
+    EXPECT_TRUE(mayTryGraphicsCards());
+    selectPlatform();
+    output->start();
+    ASSERT_TRUE(output->isActive());
+    EXPECT_FALSE(mayTryGraphicsCards());
+    output->stop();
+    projector->liveState = HYLiveState::Off;
+    controller.removeDocument(show);
 }
 
 TEST_F(Streaming, StartsAgainRightAfterAStopAndStaysDownWhenToldSo) {
