@@ -20,7 +20,10 @@ QString CallServiceLogin::address() const {
 
 void CallServiceLogin::setup() {
     observations_.push_back(password.observe(this, [this](const QString& text) {
-        if (isKnown_) store(text);
+        if (isTaking_) return;
+        isKnown_ = true; // what is typed while it is read counts
+        obstacle = Error();
+        store(text);
     }));
     observations_.push_back(
         UserDefaults::standard().observe(this, CallServiceURLKey, New | Old, [this](const Change& change) {
@@ -39,10 +42,12 @@ void CallServiceLogin::read() {
     queue_.async([weak = weakOf(this), at = address()] {
         Queue::main().async([=, found = Secrets::shared().get(passwordItem, at)] {
             const auto self = weak.lock();
-            if (!self || self->address() != at) return;
+            if (!self || self->isKnown_ || self->address() != at) return;
             const bool isMissing = found.error().is(SecretErrorDomain, SecretNotFound);
             self->obstacle = isMissing ? Error() : found.error();
+            self->isTaking_ = true;
             self->password = QString::fromUtf8(found.valueOr(""));
+            self->isTaking_ = false;
             self->isKnown_ = true;
         });
     });

@@ -32,6 +32,7 @@ private:
     const Queue queue_{QStringLiteral("CallServiceLogin")}; // reads and writes the password
     std::vector<Token> observations_;
     bool isKnown_ = false;
+    bool isTaking_ = false; // what was read
 };
 
 } // namespace vela

@@ -155,7 +155,10 @@ void PartnerCall::serviceDidAnswer(int httpStatus, const QByteArray& body) {
     if (!callID().isEmpty() && answer["reason"] == CallProtocol::unknown)
         return tell("The call service does not know this call.", true);
     if (answer["reason"] == CallProtocol::refused)
-        return tell("The call service wants another password. It is set in Show > velaDial Settings.", true);
+        return tell(CallServiceLogin::shared()->obstacle()
+                        ? "The password of the call service could not be read. See Show > velaDial Settings."
+                        : "The call service wants another password. It is set in Show > velaDial Settings.",
+                    true);
     const bool isOneSet = !QUrl(serviceURL()).host().endsWith(u".example");
     tell(isOneSet ? "The call service can't be reached. Its address is set in Show > velaDial Settings."
                   : "Calls need a service of your own: start velacast-calls, and enter its address in Show > velaDial "

@@ -3,6 +3,7 @@
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/audio/graph/SourceConnections.h"
 #include "app/core/undo/HYUndoManager.h"
+#include "platform/data/Secrets.h"
 
 namespace vela::testing {
 namespace {
@@ -113,7 +114,16 @@ TEST_F(CallShow, AServiceWithAPasswordTakesItFromTheSettings) {
     EXPECT_TRUE(eventually([&] { return source->call->status() == refusal; })); // as the host of its old call
     source->callID = QString();
     EXPECT_TRUE(eventually([&] { return source->call->link().isEmpty() && source->call->status() == refusal; }));
-    login->password = QStringLiteral("oar");
+    login->obstacle = Error(SecretErrorDomain, SecretsLocked);
+    source->callID = QStringLiteral("guessed");
+    EXPECT_TRUE(eventually([&] { return source->call->status() == "The call service does not know this call."; }));
+    source->callID = QString();
+    EXPECT_TRUE(
+        eventually([&] { return source->call->status().startsWith("The password of the call service could"); }));
+    UserDefaults::standard().setValue(CallServiceURLKey, local.address);
+    UserDefaults::standard().setValue(CallServiceURLKey, address);
+    EXPECT_FALSE(login->isKnown());
+    login->password = QStringLiteral("oar"); // while it is being read
     EXPECT_TRUE(waits(*source->call()));
 
     UserDefaults::standard().setValue(CallServiceURLKey, local.address);
