@@ -177,7 +177,7 @@ SampleTiming FilmTrack::timingOf(const AVFrame& frame) const {
     const int64_t stamp = frame.best_effort_timestamp;
     timing.presentationTime = stamp == AV_NOPTS_VALUE ? nextTime_ : mediaTime(stamp - offset_, base);
     if (!timing.presentationTime.isValid()) return timing;
-    timing.duration = frame.pkt_duration > 0 ? mediaTime(frame.pkt_duration, base) : MediaTime::invalid();
+    timing.duration = durationOf(frame) > 0 ? mediaTime(durationOf(frame), base) : MediaTime::invalid();
     const AVRational rate = stream_->avg_frame_rate;
     if (rate.num <= 0 || rate.den <= 0) {
         const AVRational guessed = stream_->r_frame_rate;

@@ -71,6 +71,15 @@ int64_t streamTime(const MediaTime& time, AVRational base) {
     return av_rescale_q(time.value, {1, time.timescale}, base);
 }
 
+int64_t durationOf(const AVFrame& frame) {
+    return [](const auto& frame) {
+        if constexpr (requires { frame.duration; })
+            return frame.duration;
+        else
+            return frame.pkt_duration; // FFmpeg 5
+    }(frame);
+}
+
 Result<LibavPtr<AVFormatContext>> openMediaFile(const QString& path, int onlyStream,
                                                 const std::atomic<bool>* isCancelled) {
     const QString what = QStringLiteral("Cannot open %1").arg(path);

@@ -34,6 +34,8 @@ Error mediaError(const QString& what, int code = 0);
 
 MediaTime mediaTime(int64_t value, AVRational base);
 int64_t streamTime(const MediaTime& time, AVRational base);
+// How long a decoded frame lasts, in its stream's time base, or 0.
+int64_t durationOf(const AVFrame& frame);
 
 // Opens a file for reading, with its streams known. Nothing but local files is opened, whatever the file refers to.
 // Streams other than `onlyStream` are not read when one is given. Reading ends early once `*isCancelled`.

@@ -96,7 +96,7 @@ bool isOutOfRoom(const Error& failure) {
 
 struct MovieWriter::State {
     ~State() { close(); }
-    static int writeBytes(void* state, uint8_t* bytes, int size);
+    int writeBytes(const uint8_t* bytes, int size);
     static int64_t seek(void* state, int64_t offset, int whence);
     Result<void> open();
     Result<void> write(int track, const SampleBuffer& sample, const SampleBuffer* next);
@@ -119,18 +119,16 @@ struct MovieWriter::State {
     Error failure; // of the file itself; nothing is written after one
 };
 
-int MovieWriter::State::writeBytes(void* opaque, uint8_t* bytes, int size) {
-    auto* state = static_cast<State*>(opaque);
-    const int file = state->file.handle();
-    for (int written = 0; written < size && !state->failure;) {
-        const ssize_t count = ::write(file, bytes + written, size_t(size - written));
+int MovieWriter::State::writeBytes(const uint8_t* bytes, int size) {
+    for (int written = 0; written < size && !failure;) {
+        const ssize_t count = ::write(file.handle(), bytes + written, size_t(size - written));
         if (count > 0)
             written += int(count);
         else if (count == 0 || errno != EINTR)
-            state->fail(count == 0 ? ENOSPC : errno);
+            fail(count == 0 ? ENOSPC : errno);
     }
-    if (state->failure) return AVERROR(EIO);
-    state->bytesWritten = std::max(state->bytesWritten, int64_t(::lseek(file, 0, SEEK_CUR)));
+    if (failure) return AVERROR(EIO);
+    bytesWritten = std::max(bytesWritten, int64_t(::lseek(file.handle(), 0, SEEK_CUR)));
     return size;
 }
 
@@ -183,7 +181,10 @@ void MovieWriter::State::complete(std::function<void(const Error&)> failed) {
 
 Result<void> MovieWriter::State::open() {
     auto* buffer = static_cast<unsigned char*>(av_malloc(bufferSize));
-    context->pb = avio_alloc_context(buffer, bufferSize, 1, this, nullptr, &writeBytes, &seek);
+    const auto write = [](void* state, auto* bytes, int size) { // FFmpeg 7 hands out constant ones
+        return static_cast<State*>(state)->writeBytes(bytes, size);
+    };
+    context->pb = avio_alloc_context(buffer, bufferSize, 1, this, nullptr, write, &seek);
     if (!context->pb) return mediaError(QStringLiteral("Cannot write"), AVERROR(ENOMEM));
     context->flags |= AVFMT_FLAG_FLUSH_PACKETS; // a fragment is of use only once it is in the file
     AVDictionary* options = nullptr;

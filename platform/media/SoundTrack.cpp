@@ -155,8 +155,8 @@ Result<void> SoundTrack::produce() {
 int SoundTrack::samplesOf(const AVFrame& frame) const {
     const bool isLast = isDecoded_ && decoded_.size() == 1;
     const bool isExact = stream_->time_base.num == 1 && stream_->time_base.den == frame.sample_rate;
-    return isLast && isExact && frame.pkt_duration > 0 ? int(std::min<int64_t>(frame.pkt_duration, frame.nb_samples))
-                                                       : frame.nb_samples;
+    const int64_t duration = isLast && isExact ? durationOf(frame) : 0;
+    return duration > 0 ? int(std::min<int64_t>(duration, frame.nb_samples)) : frame.nb_samples;
 }
 
 // A damaged packet spoils its own sound only.

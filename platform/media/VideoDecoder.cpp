@@ -48,7 +48,7 @@ private:
     std::vector<SampleBufferRef> takePictures() {
         std::vector<SampleBufferRef> pictures;
         while (avcodec_receive_frame(context_.get(), frame_.get()) == 0) {
-            const SampleTiming timing{mediaTime(frame_->pkt_duration, timeBase),
+            const SampleTiming timing{mediaTime(durationOf(*frame_), timeBase),
                                       mediaTime(frame_->best_effort_timestamp, timeBase)};
             if (auto image = converter_.convert(*frame_)) pictures.push_back(SampleBuffer::video(image, timing));
             av_frame_unref(frame_.get());
