@@ -53,19 +53,27 @@ public:
         }
     }
 
+#if QT_VERSION < QT_VERSION_CHECK(6, 8, 0)
     Iterator* beginEntryList(QDir::Filters filters, const QStringList& patterns) override {
-        return new Names(filters, patterns, names_);
+        return new Names(names_, filters, patterns);
     }
-    Iterator* endEntryList() override { return nullptr; }
+#else
+    IteratorUniquePtr beginEntryList(const QString& path, QDirListing::IteratorFlags filters,
+                                     const QStringList& patterns) override {
+        return std::make_unique<Names>(names_, path, filters, patterns);
+    }
+#endif
 
 private:
     class Names : public Iterator {
     public:
-        Names(QDir::Filters filters, const QStringList& patterns, const QStringList& names)
-            : Iterator(filters, patterns), names_(names) {}
-        bool hasNext() const override { return next_ < names_.size(); }
-        QString next() override { return ++next_, currentFilePath(); }
+        template <typename... Given>
+        explicit Names(const QStringList& names, const Given&... given) : Iterator(given...), names_(names) {}
         QString currentFileName() const override { return names_.value(next_ - 1); }
+        // Each Qt calls either the first or the other two.
+        bool advance() { return ++next_ <= names_.size(); }
+        bool hasNext() const { return next_ < names_.size(); }
+        QString next() { return ++next_, currentFilePath(); }
 
     private:
         const QStringList names_;
@@ -76,8 +84,10 @@ private:
 };
 
 class SilentFiles : public QAbstractFileEngineHandler {
+    using Engine = decltype(std::declval<QAbstractFileEngineHandler>().create({})); // some pointer
+
 public:
-    QAbstractFileEngine* create(const QString& path) const override {
+    Engine create(const QString& path) const override {
         static thread_local bool isAsking = false; // what the answer itself looks at is near
         if (isAsking || !path.startsWith(u'/') || !isInHaste()) return nullptr;
         isAsking = true;
@@ -86,8 +96,8 @@ public:
             isFarFile(path) && presenceOfFile(path, briefPatience, [](FilePresence) {}) == FilePresence::Silent;
         const QStringList volumes = isSilent ? QStringList() : silentVolumesIn(path);
         isAsking = false;
-        if (isSilent) return new SilentFile(path);
-        return volumes.isEmpty() ? nullptr : new FolderOfVolumes(path, volumes);
+        if (isSilent) return Engine(new SilentFile(path));
+        return volumes.isEmpty() ? nullptr : Engine(new FolderOfVolumes(path, volumes));
     }
 
 private:
