@@ -6,6 +6,7 @@
 #include <QFile>
 #include <QThread>
 #include <csignal>
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <spawn.h>
 #include <sys/wait.h>
@@ -16,7 +17,7 @@ namespace {
 
 constexpr int Patience = 60000; // ms
 
-// Neither of the two looks for the machine's own devices.
+// It looks for none of the machine's own devices.
 constexpr char PipeWireSettings[] = R"(
 context.properties = { core.daemon = true core.name = pipewire-0 support.dbus = false log.level = 0 }
 context.spa-libs = { audio.convert.* = audioconvert/libspa-audioconvert support.* = support/libspa-support }
@@ -27,14 +28,6 @@ context.modules = [
     { name = libpipewire-module-link-factory } { name = libpipewire-module-session-manager }
     { name = libpipewire-module-protocol-pulse args = { server.address = [ "%1" ] } }
 ])";
-constexpr char SessionSettings[] = R"(
-context.properties = { support.dbus = false log.level = 0 }
-context.modules = [
-    { name = libpipewire-module-protocol-native } { name = libpipewire-module-metadata }
-    { name = libpipewire-module-client-node } { name = libpipewire-module-adapter }
-    { name = libpipewire-module-session-manager }
-]
-session.modules = { default = [ metadata default-nodes policy-node ] })";
 
 void writeFile(const QString& path, const QString& text) {
     QFile file(path);
@@ -60,7 +53,7 @@ SoundServer::~SoundServer() {
 void SoundServer::run(const QStringList& command) {
     QStringList words{"setpriv", "--pdeathsig", "TERM", "env"}; // should a test crash
     for (const QString name : {"HOME", "XDG_RUNTIME_DIR", "XDG_CONFIG_HOME", "XDG_STATE_HOME", "PIPEWIRE_RUNTIME_DIR",
-                               "PIPEWIRE_CONFIG_DIR", "MEDIA_SESSION_CONFIG_DIR"})
+                               "PIPEWIRE_CONFIG_DIR"})
         words += name + '=' + folder_.path();
     words += "LD_LIBRARY_PATH=" + unpackedLibraryPath();
     if (drift_ != 0)
@@ -95,12 +88,20 @@ void SoundServer::startPulseAudio() {
 
 void SoundServer::startPipeWire() {
     writeFile(folder_.filePath("pipewire.conf"), QString(PipeWireSettings).arg(address()));
-    writeFile(folder_.filePath("media-session.conf"), SessionSettings);
     const QStringList parts{"PIPEWIRE_MODULE_DIR=" + unpackedFile("usr/lib/*/pipewire-0.3"),
                             "SPA_PLUGIN_DIR=" + unpackedFile("usr/lib/*/spa-0.2")};
     run(parts + QStringList{unpackedFile("usr/bin/pipewire")});
     ASSERT_TRUE(spinUntil([&] { return QFile::exists(socket_); }, Patience));
-    run(parts + QStringList{unpackedFile("usr/bin/pipewire-media-session")});
+
+    // Of WirePlumber only what connects programs. Version 0.4 has that as settings, which leave the default device out.
+    const QString settings = folder_.filePath("wireplumber");
+    std::filesystem::copy(unpackedFile("usr/share/wireplumber").toStdString(), settings.toStdString(),
+                          std::filesystem::copy_options::recursive | std::filesystem::copy_options::overwrite_existing);
+    const bool isOld = QFile::exists(settings + "/policy.conf");
+    if (isOld)
+        writeFile(settings + "/policy.lua.d/91-default.lua", "load_module('metadata') load_module('default-nodes')");
+    run(parts + QStringList{"WIREPLUMBER_DATA_DIR=" + settings, unpackedFile("usr/bin/wireplumber")} +
+        (isOld ? QStringList{"-c", "policy.conf"} : QStringList{"-p", "policy"}));
     run({"sh", "-c", "until pactl load-module module-null-sink " + device_ + " >/dev/null; do sleep 0.1; done"});
 }
 

@@ -58,7 +58,8 @@ TEST(PlayedSound, FollowsTheDefaultOutput) {
     };
     ASSERT_TRUE(spinUntil([] { return countOf("sinks") == 1; }, 60000));
     ASSERT_TRUE(tell({"load-module", "module-null-sink", "sink_name=elsewhere"}));
-    const Player here("\\240", "--device=nowhere"), there("\\300", "--device=elsewhere");
+    const QString stays = " --property=node.dont-reconnect=true"; // or it moves with the default output
+    const Player here("\\240", "--device=nowhere" + stays), there("\\300", "--device=elsewhere" + stays);
     Ear all;
     for (const auto& [output, level] : {std::pair("elsewhere", 0.5), {"nowhere", 0.25}, {"elsewhere", 0.5}}) {
         ASSERT_TRUE(tell({"set-default-sink", output}));
