@@ -247,7 +247,7 @@ Result<Volume> volumeOf(const QString& path) {
                   .mountPath = storage.rootPath(),
                   .identifier = quint64(*device),
                   .totalBytes = storage.bytesTotal(),
-                  .availableBytes = storage.bytesAvailable(),
+                  .availableBytes = storage.bytesTotal() > 0 ? storage.bytesAvailable() : -1,
                   .largestFile = kind == "vfat" ? std::optional((qint64(4) << 30) - 1) : std::nullopt,
                   .isReadOnly = storage.isReadOnly(),
                   .supportsCloning = QByteArrayList{"btrfs", "xfs", "bcachefs"}.contains(kind)};
