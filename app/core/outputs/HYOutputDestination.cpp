@@ -61,7 +61,7 @@ void HYOutputDestination::setup() {
 
 // What the user sets after a failure may have mended it.
 void HYOutputDestination::settingsMayHaveChanged() {
-    if (!failedWith_ || isCleanedUp() || isActive() || settings->chosenByHand() == *failedWith_) return;
+    if (!failedWith_ || isCleanedUp() || isActive() || settings->dictionaryRepresentation() == *failedWith_) return;
     failedWith_.reset();
     run_.reset();
     for (const QString& subject : {notice, news, strange}) troubles->withdraw(subject);
@@ -208,21 +208,15 @@ void HYOutputDestination::restoreActivity() {
 
 void HYOutputDestination::start() {
     requireMainThread();
-    if (!isActive()) {
-        run_.reset();
-        for (const QString& subject : {notice, news, strange}) troubles->withdraw(subject);
-    }
-    begin();
-}
-
-void HYOutputDestination::begin() {
     if (isWanted_) return didStart(outputError(HYOutputDestinationError::AlreadyActive));
     if (!mayRun()) return;
+    run_.reset();
+    for (const QString& subject : {notice, news}) troubles->withdraw(subject);
     isWanted_ = owesAnswer_ = true;
     if (step_ == Step::Off) tryToRun(); // else once it has ended
 }
 
-void HYOutputDestination::stopWithError(const Error& reason) {
+void HYOutputDestination::stop(const Error& reason) {
     requireMainThread();
     const Error notActive = outputError(HYOutputDestinationError::NotActive);
     const auto callOff = [this, notActive] {
@@ -250,9 +244,11 @@ auto HYOutputDestination::duringThisStep(Done next) -> Done {
     };
 }
 
-void HYOutputDestination::tryToRun() {
+void HYOutputDestination::tryToRun(bool goesOn) {
     hasRun_ = false;
-    if (take(Step::Beginning)) beginRun(duringThisStep([this](const Error& error) { didTryToRun(error); }));
+    if (!take(Step::Beginning)) return;
+    needsEnd_ = true;
+    beginRun(goesOn, duringThisStep([this](const Error& error) { didTryToRun(error); }));
 }
 
 void HYOutputDestination::didTryToRun(const Error& error) {
@@ -271,7 +267,7 @@ void HYOutputDestination::didTryToRun(const Error& error) {
 void HYOutputDestination::runDidFail(const Error& reason) {
     const bool wasRunning = step_ == Step::Running;
     const double seconds = wasRunning ? hostSeconds() - ranSince_ : 0;
-    const auto goingOn = reason && isInShow_ ? goesOnAfter(reason, seconds) : std::nullopt;
+    const auto goingOn = reason && isInShow_ ? goesOnAfter(reason) : std::nullopt;
     if (reason) tellFailure(reason, goingOn);
     const bool isRefused = !wasRunning && !goingOn && std::exchange(owesAnswer_, false);
     finish(reason, goingOn, [this, reason, wasRunning, isRefused, seconds] {
@@ -284,8 +280,9 @@ void HYOutputDestination::finish(const Error& reason, const std::optional<GoingO
     isWanted_ = goingOn.has_value();
     take(Step::Ending);
     if (!goingOn) presentDetails(Details::Settings);
-    endRun(reason, goingOn.has_value(),
-           duringThisStep([this, goingOn, told](const Error&) { didFinish(goingOn, told); }));
+    const Done ended = duringThisStep([this, goingOn, told](const Error&) { didFinish(goingOn, told); });
+    if (!std::exchange(needsEnd_, goingOn.has_value())) return ended({});
+    endRun(reason, goingOn.has_value(), ended);
 }
 
 void HYOutputDestination::didFinish(const std::optional<GoingOn>& goingOn, const Block& told) {
@@ -294,9 +291,9 @@ void HYOutputDestination::didFinish(const std::optional<GoingOn>& goingOn, const
     told(); // whoever hears that may start or stop it
     if (step_ == Step::Off && isWanted_) return tryToRun();
     if (step_ != Step::Pausing) return;
-    if (goingOn->pause == Seconds(0)) return tryToRun();
+    if (goingOn->pause == Seconds(0)) return tryToRun(true);
     pause_ = Timer::once(Queue::main(), goingOn->pause, [weak = weakOf(this)] {
-        if (const auto self = weak.lock(); self && self->step_ == Step::Pausing) self->tryToRun();
+        if (const auto self = weak.lock(); self && self->step_ == Step::Pausing) self->tryToRun(true);
     });
 }
 
@@ -323,8 +320,12 @@ std::optional<HYLiveState> HYOutputDestination::runningState() const {
 }
 
 bool HYOutputDestination::verifyStartConditions() {
-    if (!isInShow_ || !isReadyToGoLive()) return false;
+    return isInShow_ && isReadyToGoLive() && isAllowed();
+}
+
+bool HYOutputDestination::isAllowed() {
     const auto reach = heldBack();
+    if (!reach) troubles->withdraw(strange);
     if (!reach) return true;
     log(HYLogEventLevel::error, QStringLiteral("This came with the show: %1").arg(reach->target),
         QStringLiteral("Allow it, and start again."), strange);
@@ -352,7 +353,7 @@ void HYOutputDestination::log(HYLogEventLevel level, const QString& message, con
     if (level == HYLogEventLevel::event) return;
     if (isError)
         dispatch_async_to_main_if_needed([weak = weakOf(this)] {
-            if (const auto self = weak.lock()) self->failedWith_ = self->settings->chosenByHand();
+            if (const auto self = weak.lock()) self->failedWith_ = self->settings->dictionaryRepresentation();
         });
     if (subject == failure) return run_.failed(message, recoveryMessage);
     const bool callsForUser = isError && !recoveryMessage.isEmpty();

@@ -89,10 +89,11 @@ public:
     // Each is answered by one of the notifications below, but for a start of what is not ready. What is started while
     // it still ends begins when that is over.
     void start();
-    void stop() { stopWithError({}); }
-    virtual void stopWithError(const Error& reason);
-    // Live, on its way there, or wanted again while it still ends.
-    virtual bool isActive() const { return isWanted_ || isLive(); }
+    void stop(const Error& reason = {});
+    // What was asked for last. A start that fails takes it back, and so does a run that ends by itself.
+    bool isWanted() const { return isWanted_; }
+    // Also while it ends.
+    bool isActive() const { return isWanted_ || isLive(); }
     // Once the show is open: starts what was live when the show was saved, if the kind `resumes`. What is held back
     // starts once the user allows it.
     virtual void restoreActivity();
@@ -139,22 +140,28 @@ protected:
 
     // Whether a start may be tried: nothing is missing.
     virtual bool mayRun() { return verifyStartConditions(); }
-    // Begins, and tells when it runs, or why it can't.
-    virtual void beginRun(const Done& /*begun*/) {}
+    // Tells the operator when it is held back from where it would go.
+    bool isAllowed();
+    // Expires with the step that it is in, for what comes later than that.
+    std::weak_ptr<const char> presentStep() const { return turn_; }
+    // Begins, and tells when it runs, or why it can't. It `goesOn` after a failure; else somebody has started it.
+    virtual void beginRun(bool goesOn, const Done& begun) = 0;
     // Comes after each `beginRun`, also one that has failed or is not over. When `ended` is called the next may begin.
     // If it `goesOn`, it begins again soon; should it be stopped before that, another end comes, which is the last.
-    virtual void endRun(const Error& /*reason*/, bool /*goesOn*/, const Done& ended) { ended({}); }
+    virtual void endRun(const Error& reason, bool goesOn, const Done& ended) = 0;
     // Ends a run that can't go on as it is.
     void runDidFail(const Error& reason);
-    // How it goes on by itself after a failure, if it does. A question: nothing happens yet.
+    // How it goes on by itself after a failure, if it does.
     struct GoingOn {
         QString advice;             // for the operator, beside the failure
         bool isForUser = false;     // there is something to do for him
         Seconds pause = Seconds(0); // before it begins again
     };
-    virtual std::optional<GoingOn> goesOnAfter(const Error& /*reason*/, double /*secondsRunning*/) const { return {}; }
+    virtual std::optional<GoingOn> goesOnAfter(const Error& /*reason*/) { return {}; }
     // Tells the operator, for whom that stays until the next start.
     virtual void tellFailure(const Error& reason, const std::optional<GoingOn>& goingOn);
+    // What stays to be read until the next start, and calls for the user.
+    void tellNews(const QString& message, const QString& advice) { log(HYLogEventLevel::error, message, advice, news); }
     // A run has begun, also one that goes on.
     virtual void runDidBegin() { logEvent(QStringLiteral("Started")); }
     virtual QVariantMap usageAtStart() const { return {}; } // for the diagnostics
@@ -164,14 +171,8 @@ protected:
     // It runs, and waits for something that is gone.
     virtual bool isHeldUp() const { return false; }
 
-    virtual void begin();
     // The base calls `updateLiveState` when the readiness changes, a kind when it is held up.
     void updateLiveState();
-    // LiveStartup, Live or LiveShutdown; none while it does not run.
-    virtual std::optional<HYLiveState> runningState() const;
-    // An empty error is success. Errors go to the log file; the operator is told by `logError`.
-    void didStart(const Error& error);
-    void didStop(const Error& error);
 
 private:
     // Subjects of troubles: the run, what is told while it lasts, that it goes on by itself, and whose show it is of.
@@ -185,12 +186,16 @@ private:
     QString summary() const;
     void tellWhatIsMissing();
     void settingsMayHaveChanged();
+    std::optional<HYLiveState> runningState() const; // none while it does not run
+    // An empty error is success. Errors go to the log file; the operator is told by `logError`.
+    void didStart(const Error& error);
+    void didStop(const Error& error);
     void report(const QString& notification, const Error& error);
 
     // False when somebody who has heard of the step has had another one taken.
     bool take(Step step);
     Done duringThisStep(Done next);
-    void tryToRun();
+    void tryToRun(bool goesOn = false);
     void didTryToRun(const Error& error);
     // `told` answers those who wait, once it has ended.
     void finish(const Error& reason, const std::optional<GoingOn>& goingOn, const Block& told);
@@ -206,6 +211,7 @@ private:
     std::atomic<bool> isWanted_ = false;
     std::atomic<Step> step_ = Step::Off;
     // The main thread's.
+    bool needsEnd_ = false;            // it was told to begin
     bool owesAnswer_ = false;          // to the one who has started it
     bool hasRun_ = false;              // since it began last
     double ranSince_ = 0;              // by the host's clock

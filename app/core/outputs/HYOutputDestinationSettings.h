@@ -34,8 +34,6 @@ public:
     virtual QList<Reach> otherReaches() const { return {}; }
 
     virtual QVariantMap dictionaryRepresentation() const;
-    // Without what a service fills in by itself: another answer means that somebody has set something.
-    virtual QVariantMap chosenByHand() const { return dictionaryRepresentation(); }
     // What is missing or of a wrong type stays as it is.
     virtual void restoreWithDictionary(const QVariantMap& dictionary);
 

@@ -101,10 +101,6 @@ Ref<NMMOWriter> HYWriterOutputDestination::writer() const {
     return dispatcher ? dispatcher->writer() : nullptr;
 }
 
-std::optional<HYLiveState> HYWriterOutputDestination::runningState() const {
-    return outputDispatcher() ? HYLiveState::Live : HYOutputDestination::runningState();
-}
-
 QVariantMap HYWriterOutputDestination::dictionaryRepresentation() const {
     QVariantMap dictionary = HYOutputDestination::dictionaryRepresentation();
     dictionary["videoSettings"] = videoProvider_->dictionaryRepresentation();
@@ -137,29 +133,41 @@ void HYWriterOutputDestination::videoProviderProvidesVideoFrame(HYVideoProvider&
 }
 
 void HYWriterOutputDestination::outputDispatcherDidFinishWithError(HYOutputDispatcher& dispatcher, const Error& error) {
-    if (error) logError(error);
     if (start_ && start_->dispatcher.get() == &dispatcher) {
         dispatcher.stopWithCompletionHandler({});
         finishStart(error ? error : HYOutputDestinationError::errorWithCode(HYOutputDestinationError::Unknown));
-    } else if (outputDispatcher().get() == &dispatcher) { // one that was stopped before does not end the next run
-        stopWithError(error);
+    } else if (outputDispatcher().get() == &dispatcher) {
+        runDidFail(error);
+    } else if (error) { // one that was stopped before does not end the next run
+        logError(error);
     }
 }
 
-void HYWriterOutputDestination::startRun(MakeDispatcher makeDispatcher, Completion started) {
-    if (start_ || outputDispatcher())
-        return started(HYOutputDestinationError::errorWithCode(HYOutputDestinationError::AlreadyActive));
+Result<Ref<HYOutputDispatcher>> HYWriterOutputDestination::dispatcherForRun() {
+    return HYOutputDestinationError::errorWithCode(HYOutputDestinationError::FailedToCreateWriter);
+}
+
+void HYWriterOutputDestination::beginRun(bool, const Done& begun) {
+    startRun([begun](const Result<void>& result) { begun(result.error()); });
+}
+
+void HYWriterOutputDestination::endRun(const Error&, bool, const Done& ended) {
+    stopRun([](const Result<void>&) {});
+    ended({});
+}
+
+void HYWriterOutputDestination::startRun(Completion started) {
     start_ = std::make_shared<Start>(Start{std::move(started)});
     audioProvider_->startAudioProvider();
     videoProvider_->startVideoPoviderAndWaitForFrameWithCompletionHandler(
-        [self = refOf(this), start = std::weak_ptr(start_), makeDispatcher](bool, const Error&) {
-            if (self->start_ && self->start_ == start.lock()) self->startDispatcher(makeDispatcher);
+        [self = refOf(this), start = std::weak_ptr(start_)](bool, const Error&) {
+            if (self->start_ && self->start_ == start.lock()) self->startDispatcher();
         },
         firstFrameTimeout);
 }
 
-void HYWriterOutputDestination::startDispatcher(const MakeDispatcher& makeDispatcher) {
-    const auto made = makeDispatcher();
+void HYWriterOutputDestination::startDispatcher() {
+    const auto made = dispatcherForRun();
     if (!made) return finishStart(made.error());
     start_->dispatcher = *made;
     start_->dispatcher->setDelegate(refOf(this));
@@ -171,27 +179,20 @@ void HYWriterOutputDestination::startDispatcher(const MakeDispatcher& makeDispat
 
 void HYWriterOutputDestination::finishStart(const Result<void>& result) {
     const auto start = std::exchange(start_, nullptr);
-    if (result) {
+    if (result)
         outputDispatcher = start->dispatcher;
-        updateLiveState();
-    } else {
+    else
         stopProviders();
-    }
     start->started(result);
 }
 
-void HYWriterOutputDestination::stopRun(Completion finished) {
-    const Error notActive = HYOutputDestinationError::errorWithCode(HYOutputDestinationError::NotActive);
-    if (start_) {
-        if (start_->dispatcher) start_->dispatcher->stopWithCompletionHandler({});
-        finishStart(notActive);
-    }
-    const auto dispatcher = outputDispatcher();
-    if (!dispatcher) return finished(notActive);
+void HYWriterOutputDestination::stopRun(Completion closed) {
+    auto dispatcher = outputDispatcher();
+    if (const auto start = std::exchange(start_, nullptr)) dispatcher = start->dispatcher;
     stopProviders();
-    dispatcher->stopWithCompletionHandler(std::move(finished));
+    if (!dispatcher) return closed({});
+    dispatcher->stopWithCompletionHandler(std::move(closed));
     outputDispatcher = nullptr;
-    updateLiveState();
 }
 
 void HYWriterOutputDestination::stopProviders() {
@@ -203,8 +204,9 @@ void HYWriterOutputDestination::stopProviders() {
 void HYWriterOutputDestination::lookAfterRun() {
     constexpr double patience = 2; // s
     const bool hasNoPicture = videoProvider_->secondsWithoutPicture() > patience;
-    troubles->tell("picture", {.text = hasNoPicture ? videoProvider_->displayName() + " gives no picture" : "",
-                               .weight = Trouble::Weight::Error});
+    const QString source = videoProvider_->displayName(); // empty for one that was deleted
+    const QString lacks = source.isEmpty() ? "The chosen picture is missing" : source + " gives no picture";
+    troubles->tell("picture", {.text = hasNoPicture ? lacks : "", .weight = Trouble::Weight::Error});
     const auto mix = isLive() ? audioProvider_->mixConfiguration() : nullptr;
     troubles->tell("sound", mix ? troubleWithSourcesOf(*mix) : Trouble());
     troubles->tell("speed", troubleWithSpeed());

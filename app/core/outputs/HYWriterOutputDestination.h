@@ -8,8 +8,9 @@
 
 namespace vela {
 
-// The base of every output that is fed with frames and a mix. A run leads them through a dispatcher into a writer; a
-// kind without a writer overrides `videoProviderProvidesVideoFrame` and starts the providers itself.
+// The base of every output that is fed with frames and a mix. A run leads them through a dispatcher, which the kind
+// makes with its writer. A kind without a writer overrides `videoProviderProvidesVideoFrame`, `beginRun` and `endRun`,
+// and starts the providers itself.
 class HYWriterOutputDestination : public HYOutputDestination,
                                   public HYVideoProviderDelegate,
                                   public HYOutputDispatcherDelegate {
@@ -27,44 +28,43 @@ public:
     Ref<NMMOWriter> writer() const;
     // Of a frame's time, the part that the output needs for it.
     Property<double> workLoad{this, "workLoad"};
-    bool isActive() const override { return isStarting() || HYOutputDestination::isActive(); }
 
     QVariantMap dictionaryRepresentation() const override;
     void restoreFromDictionaryRepresentation(const QVariantMap& dictionary) override;
     QList<HYSourceUse> uses(const Ref<HYSource>& source) const override;
 
     void videoProviderProvidesVideoFrame(HYVideoProvider& provider, const FrameSupplier& supplier) override;
-    // Tells the operator, and stops.
     void outputDispatcherDidFinishWithError(HYOutputDispatcher& dispatcher, const Error& error) override;
 
 protected:
     using Completion = std::function<void(const Result<void>&)>; // called once, on the main thread
-    using MakeDispatcher = std::function<Result<Ref<HYOutputDispatcher>>()>;
 
     void setup() override;
     void didJoinShow() override;
     void willLeaveShow() override;
     void willCleanUp() override;
-    std::optional<HYLiveState> runningState() const override;
 
-    // Starts the providers and waits up to three seconds for a picture, then makes the dispatcher, starts it, and sets
-    // `outputDispatcher`. Fails with AlreadyActive during another start or run, and with NotActive when `stopRun` comes
-    // first. After a failure of its own nothing runs. The output is kept until `started` was called.
-    void startRun(MakeDispatcher makeDispatcher, Completion started);
-    bool isStarting() const { return start_ != nullptr; }
+    virtual Result<Ref<HYOutputDispatcher>> dispatcherForRun();
+    void beginRun(bool goesOn, const Done& begun) override;
+    // The file may go on closing meanwhile.
+    void endRun(const Error& reason, bool goesOn, const Done& ended) override;
+
+    // Starts the providers and waits up to three seconds for a picture, then takes the dispatcher for the run, starts
+    // it, and sets `outputDispatcher`. After a failure nothing runs. The output is kept until `started` was called,
+    // which it is not after `stopRun`.
+    void startRun(Completion started);
+    // Nothing runs any more when this returns. `closed` is called when the writer is closed, with what it had to say.
+    void stopRun(Completion closed);
     // Once a second while it is live, and when it has ended: tells what the operator would else learn too late.
     virtual void lookAfterRun();
     virtual Trouble troubleWithSpeed() const;
-    // Nothing runs any more when this returns. `finished` is called when the writer is closed, with what it had to say;
-    // at once and with NotActive when no run was taking frames.
-    void stopRun(Completion finished);
 
 private:
     struct Start {
         Completion started;
         Ref<HYOutputDispatcher> dispatcher;
     };
-    void startDispatcher(const MakeDispatcher& makeDispatcher);
+    void startDispatcher();
     void finishStart(const Result<void>& result);
     void stopProviders();
     void tellOfSound();

@@ -106,7 +106,7 @@ void HYWebRTCOutputDestination::willLeaveShow() {
     HYWriterOutputDestination::willLeaveShow();
 }
 
-void HYWebRTCOutputDestination::beginRun(const Done& begun) {
+void HYWebRTCOutputDestination::beginRun(bool, const Done& begun) {
     if (const auto engine = audioEngine()) engine->sources().connect(refOf(this));
     const auto own = callSettings();
     audioPlayer->setPlayoutDeviceID(own->audioDeviceUID);

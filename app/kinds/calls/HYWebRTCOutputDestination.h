@@ -52,7 +52,7 @@ public:
     void removeAudioDelegate(const HYAudioDataProviderDelegate* delegate) override;
 
 protected:
-    void beginRun(const Done& begun) override;
+    void beginRun(bool goesOn, const Done& begun) override;
     void endRun(const Error& reason, bool goesOn, const Done& ended) override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
     void didJoinShow() override;

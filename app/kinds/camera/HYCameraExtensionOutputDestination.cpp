@@ -169,7 +169,7 @@ void HYCameraExtensionOutputDestination::withdraw() {
     lock.unlock();
 }
 
-void HYCameraExtensionOutputDestination::beginRun(const Done& begun) {
+void HYCameraExtensionOutputDestination::beginRun(bool, const Done& begun) {
     isRunning_ = true;
     videoProvider()->startVideoPovider();
     audioProvider()->startAudioProvider();

@@ -37,7 +37,7 @@ public:
     void videoProviderProvidesVideoFrame(HYVideoProvider& provider, const FrameSupplier& supplier) override;
 
 protected:
-    void beginRun(const Done& begun) override;
+    void beginRun(bool goesOn, const Done& begun) override;
     void endRun(const Error& reason, bool goesOn, const Done& ended) override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
     void appear() override;

@@ -24,7 +24,7 @@ using Failure = HYOutputDestinationError;
 
 constexpr Seconds reconnectDelay(1);
 constexpr Seconds servicePatience(60); // for preparing a stream, and for ending it
-constexpr Seconds closingPatience(3);  // for the connection before
+constexpr Seconds closingPatience(3);  // for the connection before: a server refuses a key that is still in use
 
 const bool added = addOutputKind<HYStreamWriterOutputDestination>(
     {.representedType = "HYStreamWriterOutputDestination",
@@ -38,9 +38,11 @@ const bool added = addOutputKind<HYStreamWriterOutputDestination>(
      .helpText = "Streams the show live to a streaming service or an RTMP server.",
      .otherWords = "go live youtube twitch facebook instagram tiktok vimeo stream key broadcast internet web",
      .helpTopic = "HYHTOutputDestinationsStream",
-     .prepare = [](HYOutputDestination& output) {
-         static_cast<HYStreamWriterOutputDestination&>(output).streamSettings()->naggUserAboutStreamSharing = true;
-     }});
+     .prepare =
+         [](HYOutputDestination& output) {
+             static_cast<HYStreamWriterOutputDestination&>(output).streamSettings()->naggUserAboutStreamSharing = true;
+         },
+     .usageName = "Streaming"});
 
 QString hostOf(const QString& address) {
     if (address.isEmpty()) return "";
@@ -107,7 +109,7 @@ void HYStreamWriterOutputDestination::willLeaveShow() {
 }
 
 void HYStreamWriterOutputDestination::willCleanUp() {
-    stopExpecting();
+    stepTimer_.cancel();
     debugToken_.reset();
     HYWriterOutputDestination::willCleanUp();
 }
@@ -120,38 +122,44 @@ Ref<NMMORTMPWriter> HYStreamWriterOutputDestination::streamWriter() const {
     return std::static_pointer_cast<NMMORTMPWriter>(writer());
 }
 
-std::optional<HYLiveState> HYStreamWriterOutputDestination::runningState() const {
-    if (!service_) return std::nullopt;
-    if (streamIsStoppingNormally_) return HYLiveState::LiveShutdown;
-    return outputDispatcher() ? HYLiveState::Live : HYLiveState::LiveStartup;
-}
-
 auto HYStreamWriterOutputDestination::expect(Seconds patience, Answer next) -> Answer {
-    stopExpecting();
-    const auto answer = [weak = weakOf(this), step = step_, next = std::move(next)](bool succeeded) {
-        dispatch_async_to_main_if_needed([weak, step, next, succeeded] {
+    const auto answer = [weak = weakOf(this), step = presentStep(), isOpen = std::make_shared<bool>(true),
+                         next = std::move(next)](bool succeeded) {
+        dispatch_async_to_main_if_needed([weak, step, isOpen, next, succeeded] {
             const auto self = weak.lock();
-            if (!self || self->step_ != step) return;
-            self->stopExpecting();
-            next(succeeded);
+            if (self && !step.expired() && std::exchange(*isOpen, false)) next(succeeded);
         });
     };
     stepTimer_ = Timer::once(Queue::main(), patience, [answer] { answer(false); });
     return answer;
 }
 
-void HYStreamWriterOutputDestination::stopExpecting() {
-    ++step_;
-    stepTimer_.cancel();
-}
-
-void HYStreamWriterOutputDestination::begin() {
-    if (!verifyStartConditions()) return;
-    if (service_) return didStart(Failure::errorWithCode(Failure::AlreadyActive));
-    service_ = streamSettings()->selectedStreamingService();
-    service_->isStoppedByUser = false;
-    service_->publicURLHasBeenSubmitted = false;
-    startFromReconnect(false);
+void HYStreamWriterOutputDestination::beginRun(bool goesOn, const Done& begun) {
+    if (!goesOn) {
+        service_ = streamSettings()->selectedStreamingService();
+        service_->isStoppedByUser = false;
+        service_->publicURLHasBeenSubmitted = false;
+    }
+    // Told in the words of the platform, if it has refused something.
+    const auto refusal = std::make_shared<Error>(Failure::errorWithCode(Failure::NoURL));
+    // A reconnect can do with what the service had before.
+    const Answer prepared =
+        expect(servicePatience, [this, goesOn, begun, before = chosenUrl(), refusal](bool isPrepared) {
+            if (!isPrepared && !goesOn) return begun(*refusal);
+            if (!goesOn) followPublicURL();
+            if (const QUrl url = chosenUrl(); !goesOn || url != before) url_ = url;
+            const auto connect = [this, begun](bool) { HYWriterOutputDestination::beginRun({}, begun); };
+            if (closingWriters_ == 0) return connect(true);
+            whenWritersAreClosed_ = std::bind(expect(closingPatience, connect), true);
+        });
+    const auto step = presentStep();
+    streamSettings()->startUpStreaming = true;
+    if (step.expired()) return;
+    service_->prepareForStreamingAutomaticReconnect(goesOn, [prepared, refusal](const Error& error) {
+        if (const QString reason = error.localizedDescription(); error && !reason.isEmpty())
+            *refusal = Error::describing(refusal->domain(), refusal->code(), reason);
+        prepared(!error);
+    });
 }
 
 // Once the service has named it: until then the address of the stream before may stand there.
@@ -160,43 +168,12 @@ void HYStreamWriterOutputDestination::followPublicURL() {
         this, [service = service_](const QString&) { submitPublicStreamingURLNow(*service); }, New | Initial);
 }
 
-void HYStreamWriterOutputDestination::startFromReconnect(bool isReconnect) {
-    // Told in the words of the platform, if it has refused something.
-    const auto refusal = std::make_shared<Error>(Failure::errorWithCode(Failure::NoURL));
-    // A reconnect can do with what the service had before.
-    const Answer prepared =
-        expect(servicePatience, [this, isReconnect, before = chosenUrl(), refusal](bool isPrepared) {
-            if (!isPrepared && !isReconnect) return didFailToConnect(*refusal);
-            if (!isReconnect) followPublicURL();
-            if (const QUrl url = chosenUrl(); !isReconnect || url != before) url_ = url;
-            if (closingWriters_ == 0) return connect();
-            // A server refuses a key that is still in use.
-            whenWritersAreClosed_ = std::bind(expect(closingPatience, [this](bool) { connect(); }), true);
-        });
-    const uint64_t step = step_;
-    streamSettings()->startUpStreaming = true;
-    updateLiveState();
-    if (step != step_) return;
-    service_->prepareForStreamingAutomaticReconnect(isReconnect, [prepared, refusal](const Error& error) {
-        if (const QString reason = error.localizedDescription(); error && !reason.isEmpty())
-            *refusal = Error::describing(refusal->domain(), refusal->code(), reason);
-        prepared(!error);
-    });
-}
-
 QUrl HYStreamWriterOutputDestination::chosenUrl() const {
     const auto video = service_->streamAdvancedSettings()->videoDataSettings();
     return service_->streamRTMPSettings->createRTMPUrlWithVideoDataRateValue(video->videoDataRate);
 }
 
-void HYStreamWriterOutputDestination::connect() {
-    startRun([this] { return makeDispatcher(); },
-             [this, step = step_](const Result<void>& result) {
-                 if (step == step_) result ? didConnect() : didFailToConnect(result.error());
-             });
-}
-
-Result<Ref<HYOutputDispatcher>> HYStreamWriterOutputDestination::makeDispatcher() const {
+Result<Ref<HYOutputDispatcher>> HYStreamWriterOutputDestination::dispatcherForRun() {
     const auto encoder = service_->streamAdvancedSettings();
     const auto video = encoder->videoDataSettings();
     if (url_.isEmpty()) return Failure::errorWithCode(Failure::NoURL);
@@ -219,96 +196,63 @@ Result<Ref<HYOutputDispatcher>> HYStreamWriterOutputDestination::makeDispatcher(
     return dispatcher;
 }
 
-void HYStreamWriterOutputDestination::didConnect() {
-    streamSettings()->startUpStreaming = false;
-    presentDetails(Details::Status);
+void HYStreamWriterOutputDestination::runDidBegin() {
     clearNeedsUserIntervention(); // what was said of the lost connection
     isReconnecting() ? logWarning(QStringLiteral("Reconnected to RTMP host.")) : logEvent(QStringLiteral("Started"));
     isReconnecting = false;
-    service_->streaming = true;
-    reportStart(writer()->statisticsDictionary().encoderHardwareAccelerated() ? "HardwareEncoder" : "SoftwareEncoder");
-    didStart({});
-}
-
-void HYStreamWriterOutputDestination::didFailToConnect(const Error& error) {
     streamSettings()->startUpStreaming = false;
-    // A server that stays away for an hour is told of once, not every second.
-    const bool isNews = std::exchange(lastFailure_, error) != error;
-    if (isNews) {
-        const QString why = (error.localizedDescription() + ' ' + error.localizedFailureReason()).trimmed();
-        logError(QStringLiteral("Failed to %1: %2").arg(isReconnecting() ? "reconnect" : "connect", why), {});
-        reportStart("unsuccessfulStreamingStart");
-    }
-    if (!isReconnecting() || !streamSettings()->shouldSelectedStreamingServiceAutomaticallyReconnect())
-        return endStream(false, [this, error] { didStart(error); });
-    scheduleReconnect();
-    if (isNews) didStart(error);
-}
-
-void HYStreamWriterOutputDestination::scheduleReconnect() {
-    expect(reconnectDelay, [this](bool) { startFromReconnect(true); });
+    service_->streaming = true;
 }
 
 void HYStreamWriterOutputDestination::outputDispatcherDidFinishWithError(HYOutputDispatcher& dispatcher,
                                                                          const Error& error) {
-    if (outputDispatcher().get() != &dispatcher) {
-        if (isStarting()) HYWriterOutputDestination::outputDispatcherDidFinishWithError(dispatcher, error);
-        return;
-    }
-    const auto own = streamSettings();
-    const QString lost = "RTMP connection lost: " + (error ? error.localizedDescription() : "Unknown error.");
-    if (!error || !own->shouldSelectedStreamingServiceAutomaticallyReconnect()) {
-        logError(lost, QStringLiteral("Consider activating automatic reconnect."));
-        return stop();
-    }
-    const int count = own->automaticReconnectionCounter() + 1;
-    own->automaticReconnectionCounter = count;
-    velaLog(LogStreaming, 2,
-            QStringLiteral("outputDispatcherDidFinishWithError Automatic Reconnect #%1 because of error %2")
-                .arg(count)
-                .arg(error.localizedDescription()));
-    logError(lost, QStringLiteral("Trying to reconnect... (%1)").arg(count));
-    stopWithError(error, true);
+    const bool mayReconnect = error && streamSettings()->shouldSelectedStreamingServiceAutomaticallyReconnect();
+    if (outputDispatcher().get() != &dispatcher || mayReconnect)
+        return HYWriterOutputDestination::outputDispatcherDidFinishWithError(dispatcher, error);
+    logError("RTMP connection lost: " + (error ? error.localizedDescription() : "Unknown error."),
+             QStringLiteral("Consider activating automatic reconnect."));
+    stop();
 }
 
-void HYStreamWriterOutputDestination::stopWithError(const Error& reason) {
-    const Error notActive = Failure::errorWithCode(Failure::NotActive);
-    if (outputDispatcher()) return stopWithError(reason, false);
-    if (!service_ || (isEnding_ && !isReconnecting())) return didStop(notActive);
-    if (isReconnecting()) // else the row would go on to promise a reconnect
+// A first start that fails is not tried again.
+auto HYStreamWriterOutputDestination::goesOnAfter(const Error&) -> std::optional<GoingOn> {
+    const bool mayReconnect = streamSettings()->shouldSelectedStreamingServiceAutomaticallyReconnect();
+    const bool wasLive = outputDispatcher() || isReconnecting();
+    return wasLive && mayReconnect ? std::optional(GoingOn{.pause = reconnectDelay}) : std::nullopt;
+}
+
+void HYStreamWriterOutputDestination::tellFailure(const Error& reason, const std::optional<GoingOn>&) {
+    const auto own = streamSettings();
+    if (outputDispatcher()) {
+        own->automaticReconnectionCounter = own->automaticReconnectionCounter() + 1;
+        velaLog(LogStreaming, 2,
+                QStringLiteral("outputDispatcherDidFinishWithError Automatic Reconnect #%1 because of error %2")
+                    .arg(own->automaticReconnectionCounter())
+                    .arg(reason.localizedDescription()));
+        return logError("RTMP connection lost: " + reason.localizedDescription(), adviceOnLoss());
+    }
+    // A server that stays away for an hour is told of once, not every second.
+    if (std::exchange(lastFailure_, reason) == reason) return;
+    const QString why = (reason.localizedDescription() + ' ' + reason.localizedFailureReason()).trimmed();
+    logError(QStringLiteral("Failed to %1: %2").arg(isReconnecting() ? "reconnect" : "connect", why),
+             isReconnecting() ? adviceOnLoss() : QString());
+    HYDiagnostics::shared().reportEventWithName("StreamingStarted", usageWith("unsuccessfulStreamingStart"));
+}
+
+QString HYStreamWriterOutputDestination::adviceOnLoss() const {
+    return QStringLiteral("Trying to reconnect... (%1)").arg(streamSettings()->automaticReconnectionCounter());
+}
+
+void HYStreamWriterOutputDestination::endRun(const Error& reason, bool goesOn, const Done& ended) {
+    const auto dispatcher = outputDispatcher();
+    if (dispatcher) dispatcher->setDelegate({}); // what a closed connection still says is no news
+    if (dispatcher || !goesOn) lastFailure_ = {};
+    if (!goesOn && !reason && isReconnecting()) // else the row would go on to promise a reconnect
         logError(QStringLiteral("Stopped while the connection was lost"),
                  QStringLiteral("Start it again when the server answers."));
-    endStream(false, [this, notActive, wasFirstStart = !isReconnecting()] {
-        if (wasFirstStart) didStart(notActive);
-        didStop(notActive);
-    });
-}
-
-void HYStreamWriterOutputDestination::stopWithError(const Error& reason, bool pendingReconnect) {
-    QVariantMap usage{{"Duration", outputDispatcher->secondsRunning()}};
-    if (reason) usage["Error"] = reason.localizedDescription();
-    streamIsStoppingNormally_ = true;
-    endStream(pendingReconnect, [this, reason, usage] {
-        logEvent(QStringLiteral("Stopped"));
-        HYDiagnostics::shared().reportEventWithName("StreamingStopped", usage);
-        didStop(reason);
-    });
-}
-
-void HYStreamWriterOutputDestination::endStream(bool pendingReconnect, Block ended) {
-    const Answer answer = expect(servicePatience, [this, pendingReconnect, ended](bool) {
-        isEnding_ = streamIsStoppingNormally_ = false;
-        pendingReconnect ? scheduleReconnect() : service_.reset();
-        updateLiveState();
-        ended();
-    });
-    const uint64_t step = step_;
-    isEnding_ = true;
-    lastFailure_ = {};
-    isReconnecting = pendingReconnect;
+    isReconnecting = goesOn;
     streamSettings()->startUpStreaming = false;
-    if (!pendingReconnect) {
-        presentDetails(Details::Settings);
+    if (!goesOn) {
         broadcastURLToken_.reset();
         service_->streaming = false;
         streamSettings()->automaticReconnectionCounter = 0;
@@ -319,8 +263,12 @@ void HYStreamWriterOutputDestination::endStream(bool pendingReconnect, Block end
         if (!self || --self->closingWriters_ > 0) return;
         if (const Block waiting = std::exchange(self->whenWritersAreClosed_, {})) waiting();
     });
-    if (step == step_)
-        service_->endStreamWithPendingReconnect(pendingReconnect, [answer](const Error&) { answer(true); });
+    if (goesOn && !dispatcher) return ended({}); // the service waits already
+    const Answer answer = expect(servicePatience, [this, goesOn, ended](bool) {
+        if (!goesOn) service_.reset();
+        ended({});
+    });
+    service_->endStreamWithPendingReconnect(goesOn, [answer](const Error&) { answer(true); });
 }
 
 void HYStreamWriterOutputDestination::lookAfterRun() {
@@ -358,20 +306,23 @@ Trouble HYStreamWriterOutputDestination::troubleWithSpeed() const {
             .advice = adviceOnSpeed};
 }
 
-void HYStreamWriterOutputDestination::reportStart(const QString& encoderType) const {
+QVariantMap HYStreamWriterOutputDestination::usageAtStart() const {
+    return usageWith(writer()->statisticsDictionary().encoderHardwareAccelerated() ? "HardwareEncoder"
+                                                                                   : "SoftwareEncoder");
+}
+
+QVariantMap HYStreamWriterOutputDestination::usageWith(const QString& encoderType) const {
     const auto encoder = service_->streamAdvancedSettings();
     const auto video = encoder->videoDataSettings();
     const QString profileLevel = video->videoHProfileLevelName;
-    HYDiagnostics::shared().reportEventWithName(
-        "StreamingStarted",
-        {{"VideoBitrate", QString::number(video->videoDataRate())},
-         {"AudioBitrate", QString::number(encoder->audioDataSettings->audioDataRate())},
-         {"VideoSize", QStringLiteral("%1 x %2").arg(video->videoSizeWidth()).arg(video->videoSizeHeight())},
-         {"KeyframeInterval", QString::number(video->videoKeyFrameInterval(), 'f', 0)},
-         {"ProfileLevel", profileLevel.isEmpty() ? "Auto" : profileLevel},
-         {"StreamingHost", hostOf(service_->streamRTMPSettings->ingestServerUrlString)},
-         {"BroadcastHost", hostOf(service_->streamRTMPSettings->broadcastServerUrlString)},
-         {"EncoderType", encoderType}});
+    return {{"VideoBitrate", QString::number(video->videoDataRate())},
+            {"AudioBitrate", QString::number(encoder->audioDataSettings->audioDataRate())},
+            {"VideoSize", QStringLiteral("%1 x %2").arg(video->videoSizeWidth()).arg(video->videoSizeHeight())},
+            {"KeyframeInterval", QString::number(video->videoKeyFrameInterval(), 'f', 0)},
+            {"ProfileLevel", profileLevel.isEmpty() ? "Auto" : profileLevel},
+            {"StreamingHost", hostOf(service_->streamRTMPSettings->ingestServerUrlString)},
+            {"BroadcastHost", hostOf(service_->streamRTMPSettings->broadcastServerUrlString)},
+            {"EncoderType", encoderType}};
 }
 
 } // namespace vela

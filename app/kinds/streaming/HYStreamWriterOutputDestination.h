@@ -19,46 +19,40 @@ public:
     // From the loss of a connection until there is another, or a stop.
     Property<bool> isReconnecting{this, "isReconnecting"};
 
-    void stopWithError(const Error& reason) override;
     void outputDispatcherDidFinishWithError(HYOutputDispatcher& dispatcher, const Error& error) override;
 
 protected:
-    void begin() override;
+    void beginRun(bool goesOn, const Done& begun) override;
+    void endRun(const Error& reason, bool goesOn, const Done& ended) override;
+    std::optional<GoingOn> goesOnAfter(const Error& reason) override;
+    void tellFailure(const Error& reason, const std::optional<GoingOn>& goingOn) override;
+    void runDidBegin() override;
+    Result<Ref<HYOutputDispatcher>> dispatcherForRun() override;
+    QVariantMap usageAtStart() const override;
+    bool showsItsSteps() const override { return true; }
     void setup() override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
     void didJoinShow() override;
     void willLeaveShow() override;
     void willCleanUp() override;
-    std::optional<HYLiveState> runningState() const override;
     void lookAfterRun() override;
     Trouble troubleWithSpeed() const override;
 
 private:
     using Answer = std::function<void(bool succeeded)>;
-    // Gives up what was waited for, and waits for the function that is returned: it may be called on any thread.
-    // `next` runs once on the main thread, with false when the time is over first.
+    // Waits for the function that is returned: it may be called on any thread. `next` runs once on the main thread,
+    // with false when the time is over first; not at all once the run has taken another step.
     Answer expect(Seconds patience, Answer next);
-    void stopExpecting();
 
     void tellOpenBroadcast();
-    void startFromReconnect(bool isReconnect);
     void followPublicURL();
     QUrl chosenUrl() const;
-    void connect();
-    Result<Ref<HYOutputDispatcher>> makeDispatcher() const;
-    void didConnect();
-    void didFailToConnect(const Error& error);
-    void scheduleReconnect();
-    void stopWithError(const Error& reason, bool pendingReconnect);
-    void endStream(bool pendingReconnect, Block ended);
-    void reportStart(const QString& encoderType) const;
+    QString adviceOnLoss() const;
+    QVariantMap usageWith(const QString& encoderType) const;
     Trouble troubleWithNetwork() const;
 
     Ref<HYStreamingService> service_; // from the start to the end
     QUrl url_;                        // of this stream: an undo may have changed the settings since
-    bool isEnding_ = false;           // the service has been told so, and has not answered
-    bool streamIsStoppingNormally_ = false;
-    uint64_t step_ = 0; // answers to earlier ones are ignored; an observer, too, may have gone on to another
     Timer stepTimer_;
     int closingWriters_ = 0;
     Block whenWritersAreClosed_;

@@ -40,13 +40,8 @@ struct ReelSettings : HYOutputDestinationSettings {
 struct ReelOutput : HYWriterOutputDestination {
     using HYWriterOutputDestination::HYWriterOutputDestination;
     Ref<HYOutputDestinationSettings> makeSettings() override { return make<ReelSettings>(context()); }
-    void begin() override {
-        if (!verifyStartConditions()) return;
-        startRun([this] { return make<HYOutputDispatcher>(context(), videoProvider(), reel, 0); },
-                 [this](const Result<void>& result) { didStart(result.error()); });
-    }
-    void stopWithError(const Error&) override {
-        stopRun([](auto&) {});
+    Result<Ref<HYOutputDispatcher>> dispatcherForRun() override {
+        return make<HYOutputDispatcher>(context(), videoProvider(), reel, 0);
     }
     void restoreActivity() override { ++restored; }
 

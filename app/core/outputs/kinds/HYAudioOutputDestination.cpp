@@ -159,7 +159,7 @@ bool HYAudioOutputDestination::mayRun() {
     return HYWriterOutputDestination::mayRun();
 }
 
-void HYAudioOutputDestination::beginRun(const Done& begun) {
+void HYAudioOutputDestination::beginRun(bool, const Done& begun) {
     if (const auto connected = connect(); !connected) return begun(connected.error());
     ownSettings()->keepsDevice = true;
     audioProvider()->startAudioProvider();

@@ -49,7 +49,7 @@ public:
 
 protected:
     bool mayRun() override;
-    void beginRun(const Done& begun) override;
+    void beginRun(bool goesOn, const Done& begun) override;
     void endRun(const Error& reason, bool goesOn, const Done& ended) override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
 

@@ -215,7 +215,7 @@ Error HYFullscreenOutputDestination::screenIsMissing() const {
                                  : reason.advice);
 }
 
-void HYFullscreenOutputDestination::beginRun(const Done& begun) {
+void HYFullscreenOutputDestination::beginRun(bool, const Done& begun) {
     QScreen* screen = chosenScreen();
     if (screen && isComingBack_ && isInUse(screen)) return begun(screenIsInUse(*screen));
     const bool waits = !screen && isComingBack_ && !ownSettings()->screenName().isEmpty();

@@ -78,25 +78,16 @@ class TapeOutput : public HYWriterOutputDestination {
 public:
     using HYWriterOutputDestination::HYWriterOutputDestination;
     Ref<TapeSettings> tape() const { return std::static_pointer_cast<TapeSettings>(settings()); }
-    void begin() override {
-        if (!verifyStartConditions()) return;
-        startRun([this] { return make<HYOutputDispatcher>(context(), videoProvider(), next, audioProviderAudioMix()); },
-                 [this](const Result<void>& result) { starts.push_back(int(result.error().code())); });
-    }
-    void stopWithError(const Error&) override {
-        stopRun(
-            [self = refOf(this)](const Result<void>& result) { self->stops.push_back(int(result.error().code())); });
-        logEvent("Stopped");
-        didStop({});
-    }
     QString errorRecoveryMessage() const override { return advice; }
 
     QString advice = "Change the tape.";
 
     Ref<KeepingWriter> next = make<KeepingWriter>();
-    std::vector<int> starts, stops;
 
 protected:
+    Result<Ref<HYOutputDispatcher>> dispatcherForRun() override {
+        return make<HYOutputDispatcher>(context(), videoProvider(), next, audioProviderAudioMix());
+    }
     Ref<HYOutputDestinationSettings> makeSettings() override {
         return make<TapeSettings>(context(), videoProvider(), audioProvider());
     }
@@ -165,6 +156,15 @@ protected:
         dispatcher.addFrameFromProvider([frame] { return frame; });
     }
 
+    static Token codes(const QString& notification, std::vector<int>& into) {
+        return NotificationCenter::shared().observe(notification, [&into](Notification& told) {
+            into.push_back(int(told.userInfo["error"].value<Error>().code()));
+        });
+    }
+
+    std::vector<int> starts, stops; // what all outputs tell of them
+    const Token tokens[2] = {codes(HYOutputDestinationDidStartNotification, starts),
+                             codes(HYOutputDestinationDidStopNotification, stops)};
     const Ref<Show> show = make<Show>();
     const Ref<HYUndoManager> undo = show->undoManager();
     const Ref<HYOutputDestinationContext> context = make<HYOutputDestinationContext>(show);
@@ -258,8 +258,8 @@ TEST_F(Outputs, AStartThatIsPendingRefusesAnotherAndIsEndedByAStop) {
     output->start();
     EXPECT_TRUE(output->isActive());
     output->stop();
-    EXPECT_THAT(output->starts, ElementsAre(-2, -6));
-    EXPECT_THAT(output->stops, ElementsAre(-6));
+    EXPECT_THAT(starts, ElementsAre(-2, -6));
+    EXPECT_THAT(stops, ElementsAre(-6));
     ASSERT_TRUE(spinUntil([&] { return output->next->answerStart({}); }));
     ASSERT_TRUE(spinUntil([&] { return output->next->isClosed.load(); }));
     EXPECT_FALSE(spinUntil([&] { return output->isActive(); }, 50));
@@ -268,8 +268,8 @@ TEST_F(Outputs, AStartThatIsPendingRefusesAnotherAndIsEndedByAStop) {
     output->next->holdsStart = true;
     output->start();
     ASSERT_TRUE(spinUntil([&] { return output->next->answerStart(Error("test", 7)); }));
-    ASSERT_TRUE(spinUntil([&] { return output->starts.size() == 3; }));
-    EXPECT_EQ(output->starts.back(), 7);
+    ASSERT_TRUE(spinUntil([&] { return starts.size() == 3; }));
+    EXPECT_EQ(starts.back(), 7);
     EXPECT_FALSE(output->videoProvider()->isActivated());
 }
 
@@ -279,7 +279,7 @@ TEST_F(Outputs, AWriterThatFailsStopsItsOutputAndCallsForTheOperator) {
     ASSERT_TRUE(spinUntil([&] { return output->isLive(); }));
     EXPECT_EQ(manager->recordState(), HYLiveState::Live);
     output->next->fail(Error::describing("test", 1, "Torn."));
-    ASSERT_TRUE(spinUntil([&] { return !output->stops.empty(); }));
+    ASSERT_TRUE(spinUntil([&] { return !stops.empty(); }));
     EXPECT_EQ(manager->recordState(), HYLiveState::Preview);
 
     const Trouble trouble = output->troubles->gravest();
@@ -495,7 +495,7 @@ TEST_F(Outputs, UndoGivesADeletedSourceBackToItsOutputs) {
 TEST_F(Outputs, UndoEndsNoRecording) {
     const auto output = add();
     output->start();
-    ASSERT_TRUE(spinUntil([&] { return output->starts.size() == 1; }, 20000));
+    ASSERT_TRUE(spinUntil([&] { return starts.size() == 1; }, 20000));
     undo->undo();
     EXPECT_TRUE(output->isActive());
     EXPECT_TRUE(manager->toArray().contains(output));

@@ -1,10 +1,8 @@
 #include "app/kinds/ndi/output/HYNDIWriterOutputDestination.h"
 
 #include "app/base/files/HYMovieUtilities.h"
-#include "app/base/shell/diagnostics/HYDiagnostics.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
-#include "app/core/outputs/HYOutputDestinationError.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/show/Show.h"
 #include "app/kinds/devices/OwnFeeds.h"
@@ -20,8 +18,6 @@
 namespace vela {
 
 namespace {
-
-using OutputError = HYOutputDestinationError;
 
 const QString lostFailsafe = QStringLiteral("failsafe"); // a subject of troubles
 
@@ -48,7 +44,8 @@ const bool added = addOutputKind<HYNDIWriterOutputDestination>(
      .helpTopic = "HYHTOutputDestinationsNDI",
      .unavailableReason = NDIInformation::unavailableReason,
      .prepare = numberTitle,
-     .resumes = true});
+     .resumes = true,
+     .usageName = "NDIPlayout"});
 
 const bool knowsOwnFeeds = addOwnFeeds([](const NMMCaptureDevice& device, const Show& show) {
     const auto* feed = dynamic_cast<const NMMNDISource*>(&device);
@@ -163,35 +160,27 @@ void HYNDIWriterOutputDestination::rename() {
 
 // ---- Running
 
-void HYNDIWriterOutputDestination::begin() {
-    if (!verifyStartConditions()) return;
-    if (isActive()) return didStart(OutputError::errorWithCode(OutputError::AlreadyActive));
-    if ((startsWhenClosed_ = isClosing_)) return;
-    startRun([this] { return makeDispatcher(); },
-             [this](const Result<void>& result) {
-                 if (result) {
-                     presentDetails(Details::Status);
-                     logEvent(QStringLiteral("Started"));
-                     if (senderName() != senderName_)
-                         logWarning(QStringLiteral("The name \"%1\" is taken. Receivers find this output as \"%2\".")
-                                        .arg(senderName_, senderName()));
-                     HYDiagnostics::shared().reportEventWithName("NDIPlayoutStarted", {});
-                 } else if (!result.error().is(OutputError::domain, OutputError::NotActive)) {
-                     logError(result.error());
-                 }
-                 didStart(result.error());
-             });
+void HYNDIWriterOutputDestination::runDidBegin() {
+    HYWriterOutputDestination::runDidBegin();
+    if (senderName() != senderName_)
+        logWarning(QStringLiteral("The name \"%1\" is taken. Receivers find this output as \"%2\".")
+                       .arg(senderName_, senderName()));
 }
 
-Ref<HYOutputDispatcher> HYNDIWriterOutputDestination::makeDispatcher() {
+// All runs share the writer, so one waits until the one before is done with it.
+void HYNDIWriterOutputDestination::endRun(const Error&, bool, const Done& ended) {
+    stopRun([ended](const Result<void>&) { ended({}); });
+}
+
+Result<Ref<HYOutputDispatcher>> HYNDIWriterOutputDestination::dispatcherForRun() {
     const auto own = ndiSenderSettings();
     const auto failsafe = own->failsafeSource();
     ndiWriter_->setFailsafeSource(failsafe ? failsafe->receiver : nullptr);
     ndiWriter_->setSendYUVFormat(own->sendYUVFormat);
     ndiWriter_->setVideoFormatDescription(scaledFormat());
     readWriterState();
-    return make<HYNDIOutputDispatcher>(context(), videoProvider(), ndiWriter_, audioProviderAudioMix(),
-                                       own->frameRateOption());
+    return Ref<HYOutputDispatcher>(make<HYNDIOutputDispatcher>(context(), videoProvider(), ndiWriter_,
+                                                               audioProviderAudioMix(), own->frameRateOption()));
 }
 
 // Null when the pictures go as they are. Remote control may have set any size.
@@ -206,24 +195,6 @@ std::shared_ptr<const FormatDescription> HYNDIWriterOutputDestination::scaledFor
             QStringLiteral("The video size is too large. Sending %1 × %2.").arg(size.width()).arg(size.height()));
     return std::make_shared<FormatDescription>(
         FormatDescription{.subtype = uint32_t(PixelFormat::UYVY), .dimensions = size});
-}
-
-void HYNDIWriterOutputDestination::stopWithError(const Error& reason) {
-    if (std::exchange(startsWhenClosed_, false)) didStart(OutputError::errorWithCode(OutputError::NotActive));
-    const auto dispatcher = outputDispatcher();
-    if (!dispatcher) return stopRun([this](const Result<void>& result) { didStop(result.error()); });
-
-    QVariantMap usage{{"Duration", dispatcher->secondsRunning()}};
-    if (reason) usage["Error"] = reason.localizedDescription();
-    presentDetails(Details::Settings);
-    isClosing_ = true;
-    stopRun([self = refOf(this)](const Result<void>&) {
-        self->isClosing_ = false;
-        if (std::exchange(self->startsWhenClosed_, false)) self->start();
-    });
-    logEvent(QStringLiteral("Stopped"));
-    HYDiagnostics::shared().reportEventWithName("NDIPlayoutStopped", usage);
-    didStop(reason);
 }
 
 void HYNDIWriterOutputDestination::readWriterStateSoon() {

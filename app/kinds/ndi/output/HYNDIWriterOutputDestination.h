@@ -19,8 +19,6 @@ public:
 
     QString defaultTitle() const override { return QStringLiteral("NDI"); }
     QList<Reach> reaches() const override;
-    void stopWithError(const Error& reason) override;
-    bool isActive() const override { return startsWhenClosed_ || HYWriterOutputDestination::isActive(); }
 
     void writerIsOnPreview(NMMONDIWriter&, bool, bool) override { readWriterStateSoon(); }
     void writerUpdatedConnections(NMMONDIWriter&, unsigned) override { readWriterStateSoon(); }
@@ -29,7 +27,9 @@ public:
     void failsafeSourceDidVanish(const QString& name, HYNDISenderSettings&) override;
 
 protected:
-    void begin() override;
+    Result<Ref<HYOutputDispatcher>> dispatcherForRun() override;
+    void endRun(const Error& reason, bool goesOn, const Done& ended) override;
+    void runDidBegin() override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
     void appear() override;
     void willLeaveShow() override;
@@ -38,15 +38,12 @@ private:
     void createNDIWriter();
     void rename();
     std::shared_ptr<const FormatDescription> scaledFormat();
-    Ref<HYOutputDispatcher> makeDispatcher();
     void readWriterStateSoon();
     void readWriterState();
 
     Ref<NMMONDIWriter> ndiWriter_;
     QString wantedName_, senderName_; // that of the title, and with a number when another output has that
-    // All runs share the writer, so one waits until the one before is done with it.
-    bool isClosing_ = false, startsWhenClosed_ = false;
-    std::vector<Token> tokens_; // while it is in the show
+    std::vector<Token> tokens_;       // while it is in the show
 };
 
 } // namespace vela

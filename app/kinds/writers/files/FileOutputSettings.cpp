@@ -9,27 +9,8 @@
 #include "platform/ui/Desktop.h"
 
 #include <QDir>
-#include <cerrno>
-#include <unistd.h>
 
 namespace vela {
-
-namespace {
-
-constexpr Seconds volumeCheckInterval(5);
-
-int64_t bytesAvailableIn(const QString& folder) {
-    if (!QFileInfo(folder).isDir()) return -1;
-    const auto volume = volumeOf(folder);
-    return volume ? volume->availableBytes : -1;
-}
-
-// 0 when files can be begun in it.
-int writeErrorOf(const QString& folder) {
-    return access(QFile::encodeName(folder + '/').constData(), W_OK | X_OK) == 0 ? 0 : errno;
-}
-
-} // namespace
 
 void FileOutputSettings::setup() {
     startOnShowStart = true;
@@ -38,19 +19,16 @@ void FileOutputSettings::setup() {
     recordFilename = defaultFilename();
     HYWriterOutputDestinationSettings::setup();
 
-    triggerVolumeCheck();
-    targetVolumeCheckTimer_ = Timer(Queue::main(), volumeCheckInterval, [weak = weakOf(this)] {
-        if (const auto self = weak.lock()) self->triggerVolumeCheck();
-    });
+    followFolder();
     filenameToken_ = recordFilename.observe(this, [this](const QString&) { tellDiagnostics(); });
     locationToken_ = recordLocation.observe(this, [this](const QString&) {
         tellDiagnostics();
-        triggerVolumeCheck();
+        followFolder();
     });
 }
 
 void FileOutputSettings::cleanup() {
-    targetVolumeCheckTimer_.cancel();
+    roomToken_.reset();
     locationToken_.reset();
     filenameToken_.reset();
     HYWriterOutputDestinationSettings::cleanup();
@@ -84,49 +62,35 @@ QString FileOutputSettings::folder() const {
     return pathWithoutTilde(recordLocation);
 }
 
-QString FileOutputSettings::resolvedPath() const {
-    return QDir(folder()).absolutePath() + '/' + filenameTokenizer.detokenizeFilename(recordFilename);
+QString FileOutputSettings::resolvedPathIn(const QString& folder) const {
+    return QDir(folder).absolutePath() + '/' + filenameTokenizer.detokenizeFilename(recordFilename);
 }
 
 void FileOutputSettings::showRecordFolderInFinder() const {
     if (!openFile(folder())) beep();
 }
 
-int64_t FileOutputSettings::queryBytesAvailable(const QString& folder) {
-    return lookAtFile(folder, briefPatience, [folder] { return bytesAvailableIn(folder); }).value_or(-1);
-}
-
-void FileOutputSettings::triggerVolumeCheck() {
-    bytesAvailableOnVolume = queryBytesAvailable(folder());
-}
-
-Error FileOutputSettings::prepareFolder() {
-    if (const Error problem = accessProblem()) return problem;
-    if (recordLocation() == defaultRecordLocation() && !makeFolder()) return diskError(ENOENT, resolvedPath());
-    triggerVolumeCheck();
-    return folderProblem();
-}
-
-bool FileOutputSettings::makeFolder() const {
-    const auto make = [folder = folder()] { return QDir().mkpath(folder); };
-    return lookAtFile(folder(), briefPatience, make).value_or(false);
+void FileOutputSettings::followFolder() {
+    chosenFolder_ = FolderState::of(folder());
+    const QString measured = measuredFolder();
+    measuredFolder_ = measured == folder() ? chosenFolder_() : FolderState::of(measured);
+    const auto measure = [this](int64_t bytes) { roomWasMeasured(measuredFolder_->obstacle() == ENOENT ? -1 : bytes); };
+    roomToken_ = measuredFolder_->bytesAvailable.observe(this, measure, New | Initial);
 }
 
 Error FileOutputSettings::folderProblem() const {
-    if (const Error problem = accessProblem()) return problem;
-    return bytesAvailableOnVolume() == 0 ? diskError(ENOSPC, fileInFolder()) : Error();
-}
-
-Error FileOutputSettings::accessProblem() const {
     if (folder().isEmpty()) return Error::describing(PosixErrorDomain, ENOENT, "No folder is chosen.");
-    const int error =
-        lookAtFile(folder(), briefPatience, [folder = folder()] { return writeErrorOf(folder); }).value_or(ETIMEDOUT);
-    const bool willBeMade = error == ENOENT && recordLocation() == defaultRecordLocation();
-    return error && !willBeMade ? diskError(error, fileInFolder()) : Error();
+    const auto chosen = chosenFolder_();
+    const int obstacle = chosen ? chosen->obstacle() : 0;
+    const bool willBeMade = obstacle == ENOENT && hasUsualFolder();
+    const bool isFull = bytesAvailableOnVolume() == 0;
+    return (obstacle && !willBeMade) || isFull ? diskError(isFull ? ENOSPC : obstacle, folder() + "/file") : Error();
 }
 
+// A disk that does not answer may only have to wake up.
 bool FileOutputSettings::ready() const {
-    return (hasVideo() || hasAudio()) && !folderProblem();
+    const Error problem = folderProblem();
+    return (hasVideo() || hasAudio()) && (!problem || problem.code() == ETIMEDOUT);
 }
 
 Trouble FileOutputSettings::missing() const {
@@ -140,7 +104,7 @@ Trouble FileOutputSettings::missing() const {
 }
 
 QList<Reach> FileOutputSettings::reaches() const {
-    if (recordLocation() == defaultRecordLocation()) return {};
+    if (hasUsualFolder()) return {};
     return {{QStringLiteral("Write recordings into"), folder()}};
 }
 

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "app/core/outputs/HYWriterOutputDestinationSettings.h"
+#include "app/kinds/writers/files/FolderState.h"
 #include "app/kinds/writers/files/HYRecordFilenameTokenizer.h"
-#include "platform/data/FileLooks.h"
 
 namespace vela {
 
@@ -17,18 +17,16 @@ public:
     const HYRecordFilenameTokenizer filenameTokenizer{*this};
     QString folder() const;
     // Of a file that is begun now.
-    QString resolvedPath() const;
+    QString resolvedPath() const { return resolvedPathIn(folder()); }
+    QString resolvedPathIn(const QString& folder) const;
     void showRecordFolderInFinder() const;
 
-    // -1: unknown. Stored every five seconds, and when the folder changes.
+    // -1: unknown. Told anew every five seconds, and when the folder changes.
     Property<int64_t> bytesAvailableOnVolume{this, "bytesAvailableOnVolume", -1};
-    virtual void triggerVolumeCheck();
-    // Why no file can be begun in the folder; empty when one can. A folder that does not answer holds nobody up.
+    // Why no file can be begun in the folder, as far as is known; empty when one can.
     Error folderProblem() const;
-    // Looks afresh why no file can be begun. The default folder, which not every desktop has made, is made.
-    Error prepareFolder();
-    // With the folders above it. False when it can't be made now.
-    bool makeFolder() const;
+    // Not every desktop has made the usual one, so it is made when it is needed.
+    bool hasUsualFolder() const { return recordLocation() == defaultRecordLocation(); }
 
     Computed<bool> hasVideo{this, "hasVideo", {"videoProvider.providerType"}, [this] { return providerHasVideo(); }};
     bool ready() const override;
@@ -50,18 +48,18 @@ protected:
     static Fields locationAndFilename(const QString& aboutLocation, const QString& aboutFilename);
     // The folder, and then these.
     QString summaryWith(QStringList parts) const;
-    // Measured now. -1 when the folder is not there.
-    static int64_t queryBytesAvailable(const QString& folder);
+    // Whose room counts.
+    virtual QString measuredFolder() const { return folder(); }
+    virtual void roomWasMeasured(int64_t bytes) { bytesAvailableOnVolume = bytes; }
+    void followFolder();
 
 private:
-    Error accessProblem() const;
-    QString fileInFolder() const { return folder() + "/file"; }
     bool providerHasVideo() const;
     QString videoName(const QString& programName) const;
     void tellDiagnostics() const;
 
-    Timer targetVolumeCheckTimer_;
-    Token locationToken_, filenameToken_;
+    Property<Ref<FolderState>> chosenFolder_{this, "chosenFolder"}, measuredFolder_{this, "measuredFolder"};
+    Token roomToken_, locationToken_, filenameToken_;
 };
 
 } // namespace vela

@@ -82,13 +82,17 @@ Ref<HYImageWriterSettings> HYImageWriterOutputDestination::imageWriterSettings()
     return std::static_pointer_cast<HYImageWriterSettings>(settings());
 }
 
-std::optional<HYLiveState> HYImageWriterOutputDestination::runningState() const {
-    std::lock_guard lock(mutex_);
-    return schedule_ ? std::optional(HYLiveState::Live) : std::nullopt;
+void HYImageWriterOutputDestination::beginRun(bool, const Done& begun) {
+    const auto own = imageWriterSettings();
+    findFreePlace(own->resolvedPath(), own->hasUsualFolder(), diskPatience,
+                  [self = refOf(this), begun, step = presentStep()](const Result<QString>& place) {
+                      if (step.expired()) return;
+                      if (place) self->takePictures();
+                      begun(place.error());
+                  });
 }
 
-void HYImageWriterOutputDestination::begin() {
-    if (!mayStart([this] { begin(); })) return;
+void HYImageWriterOutputDestination::takePictures() {
     {
         std::lock_guard lock(mutex_);
         schedule_.emplace();
@@ -99,21 +103,22 @@ void HYImageWriterOutputDestination::begin() {
     writtenFileCount = 0;
     droppedFileCount = 0;
     videoProvider()->startVideoPovider();
-    updateLiveState();
-    if (imageWriterSettings()->recordIntervalEnabled()) presentDetails(Details::Status);
-    logEvent(QStringLiteral("Started"));
 }
 
-void HYImageWriterOutputDestination::stopWithError(const Error& reason) {
-    stopWaitingForDisk();
-    if (std::lock_guard lock(mutex_); !std::exchange(schedule_, std::nullopt)) return;
+void HYImageWriterOutputDestination::endRun(const Error&, bool, const Done& ended) {
+    std::unique_lock lock(mutex_);
+    const bool hasRun = std::exchange(schedule_, std::nullopt).has_value();
+    lock.unlock();
     videoProvider()->stopVideoProvider();
-    updateLiveState();
-    presentDetails(Details::Settings);
-    NotificationCenter::shared().post(HYImageWriterOutputDestinationDidStopNotification, this,
-                                      lastImageURL().isEmpty() ? QVariantMap() : QVariantMap{{"URL", lastImageURL()}});
-    logEvent(QStringLiteral("Stopped"));
-    didStop(reason);
+    if (hasRun)
+        NotificationCenter::shared().post(HYImageWriterOutputDestinationDidStopNotification, this,
+                                          lastImageURL().isEmpty() ? QVariantMap()
+                                                                   : QVariantMap{{"URL", lastImageURL()}});
+    ended({});
+}
+
+auto HYImageWriterOutputDestination::detailsOfRun() const -> Details {
+    return imageWriterSettings()->recordIntervalEnabled() ? Details::Status : Details::Settings;
 }
 
 void HYImageWriterOutputDestination::videoProviderProvidesVideoFrame(HYVideoProvider&, const FrameSupplier& supplier) {
@@ -154,8 +159,6 @@ void HYImageWriterOutputDestination::write(const RenderedFrameRef& frame, Image&
                                 : NMFrameConverter::convertFrameToPNG(picture, QSizeF(0, 0));
     if (data.isEmpty()) return;
     const QByteArray file = marked(data);
-    image.error = own->folderProblem(); // it may be another one than at the start
-    if (image.error) return;
     if (const auto written = writeFileAtomically(path, file); !written) {
         image.error = diskError(int(written.error().code()), path);
         return;
@@ -167,17 +170,22 @@ void HYImageWriterOutputDestination::write(const RenderedFrameRef& frame, Image&
 }
 
 void HYImageWriterOutputDestination::account(const Image& image) {
-    if (!image.url.isEmpty()) tellOfTakenName(image);
-    if (!image.url.isEmpty()) lastImageURL = image.url;
-    if (image.error && !std::exchange(isFailing_, true)) logError(image.error);
+    if (!image.url.isEmpty()) {
+        tellOfTakenName(image);
+        lastImageURL = image.url;
+    }
     if (image.run != run_) return;
     droppedFileCount = droppedFileCount() + image.dropped + (image.error ? 1 : 0);
     if (!image.url.isEmpty()) {
-        isFailing_ = false;
+        if (std::exchange(isFailing_, false)) clearNeedsUserIntervention();
         writtenSize = writtenSize() + image.size;
         writtenFileCount = writtenFileCount() + 1;
     }
-    if (image.endsRun) stopWithError(image.error);
+    if (!schedule_) return; // it was stopped meanwhile
+    if (image.endsRun)
+        image.error ? runDidFail(image.error) : stop();
+    else if (image.error && !std::exchange(isFailing_, true))
+        logError(image.error);
 }
 
 void HYImageWriterOutputDestination::tellOfTakenName(const Image& image) {
@@ -185,7 +193,8 @@ void HYImageWriterOutputDestination::tellOfTakenName(const Image& image) {
     troubles->tell("name", {.text = QStringLiteral("\"%1\" was there already. The pictures are called \"%2\".")
                                         .arg(QFileInfo(image.taken).fileName(), image.url.fileName()),
                             .remedy = "Replace It",
-                            .mend = [path = image.taken] {
+                            .mend = [record = weakOf(troubles().get()), path = image.taken] {
+                                if (const auto told = record.lock()) told->withdraw("name");
                                 std::lock_guard lock(allowedMutex);
                                 allowed.insert(path);
                             }});

@@ -14,7 +14,6 @@ public:
     Ref<HYImageWriterSettings> imageWriterSettings() const;
     QString defaultTitle() const override { return QStringLiteral("Image Writer"); }
 
-    void stopWithError(const Error& reason) override;
     void videoProviderProvidesVideoFrame(HYVideoProvider& provider, const FrameSupplier& supplier) override;
 
     // What was written in the latest run; changes on the main thread.
@@ -23,10 +22,11 @@ public:
     Property<int64_t> writtenFileCount{this, "writtenFileCount"}, droppedFileCount{this, "droppedFileCount"};
 
 protected:
-    void begin() override; // anew while it runs
+    void beginRun(bool goesOn, const Done& begun) override;
+    void endRun(const Error& reason, bool goesOn, const Done& ended) override;
+    Details detailsOfRun() const override;
     void setup() override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
-    std::optional<HYLiveState> runningState() const override;
 
 private:
     struct Image {
@@ -37,6 +37,7 @@ private:
         QString taken; // the name that it should have had
         Error error;
     };
+    void takePictures();
     void write(const RenderedFrameRef& frame, Image& image) const; // on the queue
     void account(const Image& image);                              // on the main thread
     void tellOfTakenName(const Image& image);

@@ -1,7 +1,6 @@
 #include "app/kinds/writers/playout/HYPlayoutWriterOutputDestination.h"
 
 #include "app/base/shell/LaunchSteps.h"
-#include "app/base/shell/diagnostics/HYDiagnostics.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/outputs/HYOutputDestinationError.h"
 #include "libs/mediawriters/decklink/NMMOBDDLWriter.h"
@@ -27,7 +26,8 @@ const bool added = addOutputKind<HYPlayoutWriterOutputDestination>(
      .helpText = "Plays the program or one source out through a DeckLink card.",
      .helpTopic = "HYHTOutputDestinationsBMD",
      .unavailableReason = DeckLinkDriver::unavailableReason,
-     .resumes = true});
+     .resumes = true,
+     .usageName = "Playout"});
 
 const bool provided =
     LaunchSteps::provide("DeckLinkBrowser",
@@ -52,7 +52,7 @@ void HYPlayoutWriterOutputDestination::didJoinShow() {
         if (const auto card = playoutSettings()->device(); card && isActive())
             logError(QStringLiteral("The playout has ended, as %1 was disconnected.").arg(card->displayName),
                      "Start it again.");
-        stopWithError(OutputError::errorWithCode(OutputError::DeviceUnavailable));
+        stop(OutputError::errorWithCode(OutputError::DeviceUnavailable));
     });
 }
 
@@ -79,7 +79,7 @@ Ref<NMMOWriter> HYPlayoutWriterOutputDestination::playoutWriter() const {
     return made;
 }
 
-Result<Ref<HYOutputDispatcher>> HYPlayoutWriterOutputDestination::makeDispatcher() const {
+Result<Ref<HYOutputDispatcher>> HYPlayoutWriterOutputDestination::dispatcherForRun() {
     const auto made = playoutWriter();
     if (!made) return OutputError::errorWithCode(OutputError::FailedToCreateWriter);
     const auto dispatcher = make<HYOutputDispatcher>(context(), videoProvider(), made, audioProviderAudioMix());
@@ -87,38 +87,9 @@ Result<Ref<HYOutputDispatcher>> HYPlayoutWriterOutputDestination::makeDispatcher
     return dispatcher;
 }
 
-void HYPlayoutWriterOutputDestination::begin() {
-    if (!verifyStartConditions()) return;
-    if (isActive()) return didStart(OutputError::errorWithCode(OutputError::AlreadyActive));
-    startRun([this] { return makeDispatcher(); },
-             [this](const Result<void>& result) {
-                 if (result)
-                     playoutDidStart();
-                 else if (!result.error().is(OutputError::domain, OutputError::NotActive))
-                     logError(result.error());
-                 didStart(result.error());
-             });
-}
-
-void HYPlayoutWriterOutputDestination::playoutDidStart() {
-    presentDetails(Details::Status);
-    logEvent(QStringLiteral("Started"));
+QVariantMap HYPlayoutWriterOutputDestination::usageAtStart() const {
     const auto card = playoutSettings()->device();
-    const QString name = card && !card->displayName.isEmpty() ? card->displayName : QStringLiteral("Unknown");
-    HYDiagnostics::shared().reportEventWithName("PlayoutStarted", {{"Device", name}});
-}
-
-void HYPlayoutWriterOutputDestination::stopWithError(const Error& reason) {
-    const auto dispatcher = outputDispatcher();
-    if (!dispatcher) return stopRun([this](const Result<void>& result) { didStop(result.error()); });
-
-    QVariantMap usage{{"Duration", dispatcher->secondsRunning()}};
-    if (reason) usage["Error"] = reason.localizedDescription();
-    presentDetails(Details::Settings);
-    stopRun([](const Result<void>&) {});
-    logEvent(QStringLiteral("Stopped"));
-    HYDiagnostics::shared().reportEventWithName("PlayoutStopped", usage);
-    didStop(reason);
+    return {{"Device", card && !card->displayName.isEmpty() ? card->displayName : QStringLiteral("Unknown")}};
 }
 
 void HYPlayoutWriterOutputDestination::deviceDidDisappear(const QString& name) {

@@ -12,20 +12,17 @@ public:
     using HYWriterOutputDestination::HYWriterOutputDestination;
     Ref<HYPlayoutSettings> playoutSettings() const { return std::static_pointer_cast<HYPlayoutSettings>(settings()); }
 
-    void stopWithError(const Error& reason) override;
-
     void deviceDidDisappear(const QString& name) override;
 
 protected:
-    void begin() override;
+    Result<Ref<HYOutputDispatcher>> dispatcherForRun() override;
+    QVariantMap usageAtStart() const override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
     void didJoinShow() override;
     void willLeaveShow() override;
 
 private:
     Ref<NMMOWriter> playoutWriter() const; // null without a card
-    Result<Ref<HYOutputDispatcher>> makeDispatcher() const;
-    void playoutDidStart();
 
     Token cardWatch_;
 };

@@ -1,16 +1,14 @@
 #include "app/kinds/writers/recording/HYFileWriterOutputDestination.h"
 
 #include "app/base/files/HYMovieUtilities.h"
-#include "app/base/shell/diagnostics/HYDiagnostics.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
-#include "app/base/uikit/values/Texts.h"
 #include "app/core/outputs/HYOutputDestinationError.h"
+#include "app/kinds/writers/recording/GoingOn.h"
 #include "app/kinds/writers/recording/HYRecordingManager.h"
 #include "libs/foundation/Paths.h"
 #include "libs/mediawriters/MovieFileWriter.h"
 #include "platform/data/Files.h"
 #include "platform/data/UserDefaults.h"
-#include "platform/media/Asset.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/HostClock.h"
 #include "platform/ui/Actions.h"
@@ -25,28 +23,10 @@ namespace {
 using OutputError = HYOutputDestinationError;
 
 constexpr int attemptsAtAFreeName = 100;
-constexpr double shortestRun = 5; // s, after which a codec that has failed is tried again with a new file
 const QString roomOnDisk = QStringLiteral("room on the disk"); // a subject of issues
 
-// Whether a disk has failed. Each kind has a word of its own for that: the host of a share is down, and a file system
-// that can't note its changes any more can only be read. So it is all that tells neither of room nor of a wrong place.
-bool isDiskGone(const Error& reason) {
-    constexpr int others[] = {ENOENT, ENOTDIR, EEXIST, EACCES, EPERM, ENOSPC, EDQUOT, EFBIG};
-    return reason.domain() == PosixErrorDomain && std::ranges::find(others, reason.code()) == std::end(others);
-}
-
-bool isDiskFull(const Error& reason) {
-    return reason.is(PosixErrorDomain, ENOSPC) || reason.is(PosixErrorDomain, EDQUOT);
-}
-
-// For some minutes: a folder on the disk that has just become full has none.
-bool hasRoom(const QString& folder) {
-    constexpr qint64 leastRoom = 256 << 20; // bytes
-    const auto look = [folder] {
-        const auto volume = volumeOf(folder);
-        return volume && volume->availableBytes > leastRoom;
-    };
-    return lookAtFile(folder, briefPatience, look).value_or(false);
+QString usualFolder() {
+    return HYMovieUtilities::defaultRecordLocation().toLocalFile();
 }
 
 const bool added = addOutputKind<HYFileWriterOutputDestination>(
@@ -60,7 +40,8 @@ const bool added = addOutputKind<HYFileWriterOutputDestination>(
      .iconType = HYImageRecordingOutputType,
      .helpText = "Records the program or one source to a movie or audio file.",
      .otherWords = "record video save disk mp4 mov",
-     .helpTopic = "HYHTOutputDestinationsRecording"});
+     .helpTopic = "HYHTOutputDestinationsRecording",
+     .usageName = "Recording"});
 
 } // namespace
 
@@ -70,95 +51,99 @@ Ref<HYOutputDestinationSettings> HYFileWriterOutputDestination::makeSettings() {
 
 void HYFileWriterOutputDestination::didJoinShow() {
     FileOutputDestination::didJoinShow();
+    usual_ = FolderState::of(usualFolder());
     estimateToken_ = recordSettings()->estimatedTimeRemaining.observe(
         this, [this](const MediaTime& estimate) { estimatedTimeRemainingChanged(estimate); });
 }
 
 void HYFileWriterOutputDestination::willLeaveShow() {
     estimateToken_.reset();
+    usual_ = nullptr;
     FileOutputDestination::willLeaveShow();
 }
 
-void HYFileWriterOutputDestination::begin() {
-    if (isActive()) return didStart(OutputError::errorWithCode(OutputError::AlreadyActive));
-    otherFolder_.clear();
+// ---- Running
+
+void HYFileWriterOutputDestination::beginRun(bool goesOn, const Done& begun) {
+    if (goesOn) return record(begun);
+    folder_ = recordSettings()->folder();
+    isElsewhere_ = hasRecorded_ = false;
     const double delay = UserDefaults::standard().doubleValue("MovieRecordingDelay");
-    if (!(delay > 0.001)) return startNow();
-    delayedStart_ = Timer::once(Queue::main(), Seconds(delay), [weak = weakOf(this)] {
-        if (const auto self = weak.lock()) self->startNow();
+    if (!(delay > 0.001)) return record(begun);
+    delayedStart_ = Timer::once(Queue::main(), Seconds(delay), [weak = weakOf(this), begun] {
+        if (const auto self = weak.lock()) self->record(begun);
     });
 }
 
-void HYFileWriterOutputDestination::startNow(int attempt) {
-    delayedStart_.reset();
-    if (otherFolder_.isEmpty() && !mayStart([this, attempt] { startNow(attempt); })) return;
-    startRun([this] { return makeDispatcher(); },
-             [this, attempt](const Result<void>& result) {
-                 const Error& error = result.error();
-                 // The free name was chosen by another recording too, which was first.
-                 if (error.is(PosixErrorDomain, EEXIST) && attempt < attemptsAtAFreeName) return startNow(attempt + 1);
-                 if (result) {
-                     recordingDidStart();
-                 } else if (!error.is(OutputError::domain, OutputError::NotActive)) {
-                     cannotBegin(error);
-                     if (isActive()) return; // in another folder, and will tell how that went
-                 }
-                 didStart(error);
-             });
-}
-
-Result<Ref<NMMOWriter>> HYFileWriterOutputDestination::recordWriter() const {
-    const auto own = recordSettings();
-    QString path = own->resolvedPath();
-    if (!otherFolder_.isEmpty()) path = otherFolder_ + path.sliced(QDir(own->folder()).absolutePath().size());
+void HYFileWriterOutputDestination::record(const Done& begun, int attempt) {
+    QString path = recordSettings()->resolvedPathIn(folder_);
     // Of "Take 0.4" the end is no extension, and other kinds of movies are not written.
     if (!QStringList{"mov", "mp4", "m4v", "m4a"}.contains(pathExtension(path).toLower())) path += ".mov";
-    const QUrl wanted = QUrl::fromLocalFile(path); // never overwritten, so it may be tried unseen
-    const auto free = lookAtFile(path, briefPatience, [wanted] { return hy_uniqueFileURL(wanted); });
-    const auto writer = NMMOAVFoundationURLWriter::create(free.value_or(wanted));
-    if (!writer) return OutputError::errorWithCode(OutputError::FailedToCreateWriter);
+    const auto began = [this, begun, attempt](const Result<void>& result) {
+        // The free name was chosen by another recording too, which was first.
+        const bool isTaken = result.error().is(PosixErrorDomain, EEXIST) && attempt < attemptsAtAFreeName;
+        isTaken ? record(begun, attempt + 1) : begun(result.error());
+    };
+    findFreePlace(path, hasRecorded_ || folder_ == usualFolder(), diskPatience,
+                  [self = refOf(this), begun, began, step = presentStep()](const Result<QString>& place) {
+                      if (step.expired()) return;
+                      if (!place) return begun(place.error());
+                      self->path_ = *place;
+                      self->startRun(began);
+                  });
+}
 
+Result<Ref<HYOutputDispatcher>> HYFileWriterOutputDestination::dispatcherForRun() {
+    const auto own = recordSettings();
+    const auto writer = NMMOAVFoundationURLWriter::create(QUrl::fromLocalFile(path_));
+    if (!writer) return OutputError::errorWithCode(OutputError::FailedToCreateWriter);
     const auto encoders = own->streamAdvancedSettings();
     if (own->hasVideo())
         encoders->videoDataSettings->configureWriter(**writer, HYMovieUtilities::sharedUtilities().defaultVideoCodec);
     if (own->hasAudio()) encoders->audioDataSettings->configureWriter(**writer);
-    return Ref<NMMOWriter>(*writer);
-}
-
-Result<Ref<HYOutputDispatcher>> HYFileWriterOutputDestination::makeDispatcher() {
-    const auto writer = recordWriter();
-    if (!writer) return writer.error();
     const auto dispatcher =
         make<HYRecordOutputDispatcher>(context(), videoProvider(), *writer, audioProviderAudioMix());
-    dispatcher->setFrameRateOption(recordSettings()->streamAdvancedSettings->videoDataSettings->frameRateOption);
+    dispatcher->setFrameRateOption(encoders->videoDataSettings->frameRateOption);
     return dispatcher;
 }
 
-void HYFileWriterOutputDestination::recordingDidStart() {
-    presentDetails(Details::Status);
+void HYFileWriterOutputDestination::runDidBegin() {
+    FileOutputDestination::runDidBegin();
+    hasRecorded_ = true;
     lastFileRecordingURL = writer()->URL();
     HYRecordingManager::sharedManager().recordingDidBegin(lastFileRecordingURL);
-    logEvent(QStringLiteral("Started"));
     recordSettings()->folderInUse = QFileInfo(lastFileRecordingURL().toLocalFile()).path();
     changeEstimation(HYRecordSettings::Dynamic);
-
-    const auto& utilities = HYMovieUtilities::sharedUtilities();
-    const auto encoders = recordSettings()->streamAdvancedSettings();
-    HYDiagnostics::shared().reportEventWithName(
-        "RecordingStarted",
-        {{"VideoFormat", utilities.displayValueForVideoCodec(encoders->videoDataSettings->videoCodecType)},
-         {"AudioFormat", utilities.displayValueForAudioCodec(encoders->audioDataSettings->audioCodec)}});
 }
 
-void HYFileWriterOutputDestination::stopWithError(const Error& reason) {
-    delayedStart_.reset();
-    stopWaitingForDisk();
-    const auto dispatcher = outputDispatcher();
-    if (!dispatcher) return stopRun([this](const Result<void>& result) { didStop(result.error()); });
+QVariantMap HYFileWriterOutputDestination::usageAtStart() const {
+    const auto& utilities = HYMovieUtilities::sharedUtilities();
+    const auto encoders = recordSettings()->streamAdvancedSettings();
+    return {{"VideoFormat", utilities.displayValueForVideoCodec(encoders->videoDataSettings->videoCodecType)},
+            {"AudioFormat", utilities.displayValueForAudioCodec(encoders->audioDataSettings->audioCodec)}};
+}
 
-    const double duration = dispatcher->secondsRunning();
-    QVariantMap usage{{"Duration", duration}};
-    if (reason) usage["Error"] = reason.localizedDescription();
+auto HYFileWriterOutputDestination::goesOnAfter(const Error& reason) -> std::optional<GoingOn> {
+    constexpr int64_t leastRoom = 256 << 20; // bytes
+    const bool hasUsualRoom = usual_ && usual_->bytesAvailable() > leastRoom;
+    const auto dispatcher = outputDispatcher();
+    const auto next =
+        folderToGoOnIn({folder_, usualFolder(), hasUsualRoom}, reason, dispatcher ? dispatcher->secondsRunning() : 0);
+    if (!next) return std::nullopt;
+    const bool isOther = std::exchange(folder_, *next) != *next;
+    isElsewhere_ |= isOther;
+    const QString place = isOther ? '"' + pathWithTilde(folder_) + '"' : QStringLiteral("a new file");
+    const bool tellsItself = reason.is(WriterErrorDomain, MovieFileWriter::FileGone);
+    return GoingOn{.advice = tellsItself ? reason.localizedRecoverySuggestion()
+                                         : QStringLiteral("The recording goes on in %1.").arg(place),
+                   .isForUser = isOther};
+}
+
+void HYFileWriterOutputDestination::endRun(const Error& reason, bool goesOn, const Done& ended) {
+    delayedStart_.cancel();
+    const auto dispatcher = outputDispatcher();
+    if (!dispatcher) return FileOutputDestination::endRun(reason, goesOn, ended);
+
     const QUrl begun = lastFileRecordingURL, url = dispatcher->URL();
     if (url != begun) { // somebody has moved it
         lastFileRecordingURL = url;
@@ -175,43 +160,15 @@ void HYFileWriterOutputDestination::stopWithError(const Error& reason) {
         HYRecordingManager::sharedManager().recordingDidEnd(url, !wasDiskGone && !isDiskGone(closed.error()));
         if (announces) self->fileDidClose(told);
     });
-    presentDetails(Details::Settings);
-    logEvent(QStringLiteral("Stopped"));
     recordSettings()->folderInUse = QString();
-    if (!reason && !otherFolder_.isEmpty())
-        logError(QStringLiteral("The folder \"%1\" does not have the whole recording.").arg(recordSettings()->folder()),
-                 QStringLiteral("The recording was continued in \"%1\".").arg(pathWithTilde(otherFolder_)));
+    if (!reason && isElsewhere_)
+        tellNews(QStringLiteral("The folder \"%1\" does not have the whole recording.").arg(recordSettings()->folder()),
+                 QStringLiteral("The recording was continued in \"%1\".").arg(pathWithTilde(folder_)));
     if (reason) // which no warning about the room shall push aside
         recordSettings()->estimationStrategy = HYRecordSettings::Static;
     else
         changeEstimation(HYRecordSettings::Static);
-    HYDiagnostics::shared().reportEventWithName("RecordingStopped", usage);
-    didStop(reason);
-    if (isInShow()) goOnAfter(reason, duration);
-}
-
-// A share may have gone to sleep since the show was opened, or hang just as the file is made.
-void HYFileWriterOutputDestination::cannotBegin(const Error& problem) {
-    FileOutputDestination::cannotBegin(problem);
-    goOnAfter(problem);
-}
-
-// In a new file, when it was only the old one that failed, and in the usual folder when a disk has failed or is full.
-void HYFileWriterOutputDestination::goOnAfter(const Error& reason, double duration) {
-    const QString usual = HYMovieUtilities::defaultRecordLocation().toLocalFile();
-    QString place = QStringLiteral("a new file");
-    if (reason.is(WriterErrorDomain, MovieFileWriter::FileGone)) {
-        recordSettings()->makeFolder(); // whoever took the file away may have taken its folder along
-        return startNow();
-    }
-    const bool mayGoElsewhere = otherFolder_.isEmpty() && recordSettings()->folder() != usual;
-    if (mayGoElsewhere && (isDiskGone(reason) || (isDiskFull(reason) && hasRoom(usual))) && QDir().mkpath(usual))
-        place = '"' + pathWithTilde(otherFolder_ = usual) + '"';
-    else if (!reason.is(PosixErrorDomain, EFBIG) && // many sticks take no file of more than 4 GB
-             !(reason.domain() == MediaErrorDomain && duration > shortestRun))
-        return;
-    logError(reason.localizedDescription(), QStringLiteral("The recording goes on in %1.").arg(place));
-    startNow();
+    ended({});
 }
 
 void HYFileWriterOutputDestination::fileDidClose(const QVariantMap& told) {

@@ -12,9 +12,6 @@ public:
     using FileOutputDestination::FileOutputDestination;
     Ref<HYRecordSettings> recordSettings() const { return std::static_pointer_cast<HYRecordSettings>(settings()); }
 
-    void stopWithError(const Error& reason) override;
-    bool isActive() const override { return delayedStart_.has_value() || FileOutputDestination::isActive(); }
-
     // Of the last recording that started.
     Property<QUrl> lastFileRecordingURL{this, "lastFileRecordingURL"};
     // How short of room the operator was last told that the disk is.
@@ -22,24 +19,27 @@ public:
     Property<unsigned> timeRemainingStatus{this, "timeRemainingStatus", Plenty};
 
 protected:
-    void begin() override; // after the user's "MovieRecordingDelay"
+    void beginRun(bool goesOn, const Done& begun) override; // after the user's "MovieRecordingDelay"
+    void endRun(const Error& reason, bool goesOn, const Done& ended) override;
+    std::optional<GoingOn> goesOnAfter(const Error& reason) override;
+    void runDidBegin() override;
+    Result<Ref<HYOutputDispatcher>> dispatcherForRun() override;
+    QVariantMap usageAtStart() const override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
     void didJoinShow() override;
     void willLeaveShow() override;
-    void cannotBegin(const Error& problem) override;
 
 private:
-    void startNow(int attempt = 1);
-    Result<Ref<NMMOWriter>> recordWriter() const;
-    Result<Ref<HYOutputDispatcher>> makeDispatcher();
-    void recordingDidStart();
-    void goOnAfter(const Error& reason, double duration = 0);
+    void record(const Done& begun, int attempt = 1);
     void fileDidClose(const QVariantMap& told);
     void changeEstimation(HYRecordSettings::EstimationStrategy strategy);
     void estimatedTimeRemainingChanged(const MediaTime& estimate);
 
-    std::optional<Timer> delayedStart_;
-    QString otherFolder_; // of this run, as the chosen one is gone
+    Timer delayedStart_;
+    // From its start on, also while it goes on.
+    QString folder_, path_;                          // in use: the chosen folder may be gone
+    bool isElsewhere_ = false, hasRecorded_ = false; // so that its folder was there
+    Ref<FolderState> usual_;                         // in which it may have to go on
     Token estimateToken_;
 };
 

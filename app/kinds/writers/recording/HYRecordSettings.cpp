@@ -35,7 +35,8 @@ void HYRecordSettings::setup() {
     FileOutputSettings::setup();
     for (const QString& name : {HYDocumentVideoSizeDidChangeNotification, HYDocumentFrameRateDidChangeNotification})
         formatTokens_.push_back(NotificationCenter::shared().observe(
-            this, name, context()->document().get(), [this](Notification&) { triggerVolumeCheck(); }, Queue::main()));
+            this, name, context()->document().get(),
+            [this](Notification&) { bytesAvailableOnVolume = bytesAvailableOnVolume(); }, Queue::main()));
 }
 
 void HYRecordSettings::cleanup() {
@@ -55,12 +56,10 @@ QString HYRecordSettings::defaultRecordLocation() const {
     return pathWithTilde(HYMovieUtilities::defaultRecordLocation().toLocalFile());
 }
 
-void HYRecordSettings::triggerVolumeCheck() {
-    const QString inUse = folderInUse, measured = inUse.isEmpty() ? folder() : inUse;
-    const int64_t reading = queryBytesAvailable(measured);
+void HYRecordSettings::roomWasMeasured(int64_t bytes) {
     std::unique_lock lock(mutex_);
-    if (std::exchange(measuredFolder_, measured) != measured) history_ = {};
-    history_.add(reading, hostSeconds());
+    if (const QString measured = measuredFolder(); std::exchange(historyOf_, measured) != measured) history_ = {};
+    history_.add(bytes, hostSeconds());
     const int64_t smoothed = history_.bytes();
     lock.unlock();
     bytesAvailableOnVolume = smoothed;
@@ -68,7 +67,7 @@ void HYRecordSettings::triggerVolumeCheck() {
 
 void HYRecordSettings::strategyDidChange() {
     validDynamicCheckTime_ = hostSeconds() + settlingTime;
-    triggerVolumeCheck();
+    bytesAvailableOnVolume = bytesAvailableOnVolume(); // whose estimate is another one now
 }
 
 MediaTime HYRecordSettings::estimate() const {

@@ -15,14 +15,13 @@ public:
     Property<Ref<HYAVEncoderSettings>> streamAdvancedSettings{this, "streamAdvancedSettings"};
 
     // Into which it records now, and whose room counts meanwhile: the chosen one may be gone.
-    Property<QString> folderInUse{this, "folderInUse"};
+    Property<QString> folderInUse{this, "folderInUse", {}, &HYRecordSettings::folderInUseDidChange};
     // By what the codec usually takes; or, from ten seconds after it was chosen, by how fast the disk fills.
     enum EstimationStrategy : int { Static = 0, Dynamic = 1 };
     Property<int> estimationStrategy{this, "estimationStrategy", Static, &HYRecordSettings::strategyDidChange};
     // Whole seconds; invalid without pictures, and when nobody can tell.
     Computed<MediaTime> estimatedTimeRemaining{
         this, "estimatedTimeRemaining", {"bytesAvailableOnVolume"}, [this] { return estimate(); }};
-    void triggerVolumeCheck() override;
 
     bool hasAudio() const override;
     QString summary() const override;
@@ -39,17 +38,20 @@ protected:
     const Fields& fields() const override;
     QString defaultRecordLocation() const override;
     QString defaultFilename() const override { return HYRecordFilenameTokenizer::defaultFilename(); }
+    QString measuredFolder() const override { return folderInUse().isEmpty() ? folder() : folderInUse(); }
+    void roomWasMeasured(int64_t bytes) override;
 
 private:
+    void folderInUseDidChange() { followFolder(); }
     void strategyDidChange();
     MediaTime estimate() const;
     MediaTime staticallyEstimatedTimeRemaining() const;
     QString mixName(const QString& programName) const;
     void restoreVideoSelection(const QString& selection);
 
-    mutable std::mutex mutex_; // for the next two: the timer runs while the show is still being read
+    mutable std::mutex mutex_; // for the next two: the folder is measured while the show is still being read
     FreeSpaceHistory history_;
-    QString measuredFolder_;
+    QString historyOf_;
     std::atomic<double> validDynamicCheckTime_ = 0; // host seconds
     std::vector<Token> formatTokens_;
 };

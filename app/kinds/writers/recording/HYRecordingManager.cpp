@@ -150,8 +150,12 @@ void HYRecordingManager::recordingDidEnd(const QUrl& url, bool isWhole) {
     if (!isWhole) return;
     // A slow disk may be at work on it for a while. Should the program quit before, the next launch completes it.
     const QString path = url.toLocalFile();
-    const auto look = [path] { return isInFragments(path); };
-    if (!lookAtFile(path, briefPatience, look).value_or(true)) forget(path);
+    const auto forgetWhole = [path](bool isCutOff) {
+        if (!isCutOff) forget(path);
+    };
+    if (const auto isCutOff = lookAtFile(
+            path, Seconds(0), [path] { return isInFragments(path); }, forgetWhole))
+        forgetWhole(*isCutOff);
 }
 
 // A recording that is not there, or can't be completed now, is looked for again: its disk may come back.

@@ -2,7 +2,9 @@
 #include "app/base/files/HYMovieUtilities.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/document/ShowStartValidation.h"
+#include "app/kinds/writers/recording/GoingOn.h"
 #include "app/kinds/writers/recording/HYRecordingManager.h"
+#include "libs/mediawriters/MovieFileWriter.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/media/Asset.h"
 #include "platform/media/CutOffMovie.h"
@@ -124,7 +126,7 @@ TEST_F(Recording, AStartThatWaitsRefusesAnotherAndIsEndedByAStop) {
         output->stop();
         EXPECT_FALSE(output->isActive());
     }
-    EXPECT_THAT(starts, ElementsAre(-2, -2, -6));
+    EXPECT_THAT(starts, ElementsAre(-2, -6, -2, -6));
     EXPECT_THAT(stops, ElementsAre(-6, -6));
     EXPECT_EQ(issueOf(output), "");
 
@@ -143,7 +145,7 @@ TEST_F(Recording, WhatCannotBeginIsToldAndTheOthersGoOn) {
     EXPECT_EQ(lost->liveState(), HYLiveState::Off);
     encode(unfit, {{"videoCodecType", fourCharCode("apcn")}});
     manager->startAll();
-    ASSERT_TRUE(records(good, 5) && eventually([&] { return starts.size() == 2; }));
+    ASSERT_TRUE(records(good, 5) && eventually([&] { return starts.size() == 3; }));
     EXPECT_THAT(issueOf(lost), HasSubstr("is not there"));
     EXPECT_NE(issueOf(unfit), "");
     EXPECT_TRUE(unfit->troubles->callsForUser());
@@ -481,6 +483,28 @@ TEST_F(Recording, TheRecentOnesAreRememberedNewestFirst) {
               (QStringList{folder.filePath("Take 2.mov"), folder.filePath("Take.mov")}));
     QFile::remove(closed[0]);
     EXPECT_EQ(make<HYRecordingManager>()->arrangedObjects(), QList<QUrl>{QUrl::fromLocalFile(closed[1])});
+}
+
+TEST(RecordingFolders, ARecordingGoesOnWhereItCan) {
+    const Error moved(WriterErrorDomain, MovieFileWriter::FileGone), codec(MediaErrorDomain, -1), other("test", 1);
+    const auto disk = [](int reason) { return Error(PosixErrorDomain, reason); };
+    const struct {
+        Error reason;
+        double seconds;
+        const char *stick, *stickWithoutRoomAtHome, *home; // where it goes on from there
+    } cases[] = {{moved, 0, "/stick", "/stick", "/home"},      {disk(EFBIG), 0, "/stick", "/stick", "/home"},
+                 {disk(EIO), 0, "/home", "/home", nullptr},    {disk(ETIMEDOUT), 9, "/home", "/home", nullptr},
+                 {disk(ENOSPC), 9, "/home", nullptr, nullptr}, {disk(ENOENT), 9, nullptr, nullptr, nullptr},
+                 {disk(EACCES), 0, nullptr, nullptr, nullptr}, {codec, 6, "/stick", "/stick", "/home"},
+                 {codec, 1, nullptr, nullptr, nullptr},        {other, 9, nullptr, nullptr, nullptr}};
+    for (const auto& [reason, seconds, stick, full, home] : cases) {
+        const auto after = [&](const char* present, bool hasRoom) {
+            return folderToGoOnIn({present, "/home", hasRoom}, reason, seconds).value_or(QString());
+        };
+        EXPECT_EQ(after("/stick", true), stick) << reason.domain().toStdString() << reason.code();
+        EXPECT_EQ(after("/stick", false), full) << reason.code();
+        EXPECT_EQ(after("/home", true), home) << reason.code();
+    }
 }
 
 using Images = WriterTest;

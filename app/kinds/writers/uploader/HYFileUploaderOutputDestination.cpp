@@ -1,8 +1,11 @@
 #include "app/kinds/writers/uploader/HYFileUploaderOutputDestination.h"
 
 #include "app/base/uikit/controls/images/NumberedImages.h"
+#include "platform/ui/Desktop.h"
 
 namespace vela {
+
+static const QString noRecording = QStringLiteral("recording"); // a subject of troubles
 
 static const bool added = addOutputKind<HYFileUploaderOutputDestination>(
     {.representedType = "HYFileUploaderOutputDestination",
@@ -33,36 +36,41 @@ QString HYFileUploaderOutputDestination::errorRecoveryMessage() const {
     return QStringLiteral("Make sure that the selected destination is avaialble.");
 }
 
-std::optional<HYLiveState> HYFileUploaderOutputDestination::runningState() const {
-    return fileUploaderSettings()->isUploading() ? std::optional(HYLiveState::Live) : std::nullopt;
+void HYFileUploaderOutputDestination::setup() {
+    HYOutputDestination::setup();
+    recordingToken_ = fileUploaderSettings()->lastRecordingURL.observe(
+        this, [this](const QUrl&) { troubles->withdraw(noRecording); });
 }
 
-void HYFileUploaderOutputDestination::begin() {
-    if (isActive()) return;
-    // The folder was there when the button to start was offered: its volume has been taken away.
-    if (isInShow() && !isReadyToGoLive() && liveState() == HYLiveState::Preview)
-        return logError(QStringLiteral("The destination is not there any more."), errorRecoveryMessage());
-    if (!verifyStartConditions()) return;
-    if (fileUploaderSettings()->lastRecordingURL().isEmpty())
-        logWarning(QStringLiteral("There is no recording yet. Start the upload when one has ended."));
-    if (!fileUploaderSettings()->start()) return;
-    logEvent(QStringLiteral("Started"));
-    presentDetails(Details::Status);
-    updateLiveState();
+// Its destination may have gone since it was offered, or be back: the run begins with a fresh look.
+bool HYFileUploaderOutputDestination::mayRun() {
+    const auto service = fileUploaderSettings()->uploadService();
+    if (!isInShow() || !service || !service->isSetUp() || !isAllowed()) return false;
+    if (!fileUploaderSettings()->lastRecordingURL().isEmpty()) return true;
+    beep();
+    troubles->tell(noRecording, {.text = "There is no recording yet. Start the upload when one has ended.",
+                                 .kind = Trouble::Kind::Event});
+    return false;
 }
 
-void HYFileUploaderOutputDestination::stopWithError(const Error& reason) {
-    if (!verifyStopConditions()) return;
-    fileUploaderSettings()->stop();
-    logEvent(QStringLiteral("Stopped"));
-    didStop(reason);
+void HYFileUploaderOutputDestination::beginRun(bool, const Done& begun) {
+    const auto service = fileUploaderSettings()->uploadService();
+    service->findDestination([self = refOf(this), begun, step = presentStep()](const Error& problem) {
+        if (step.expired()) return;
+        if (problem) return begun(problem);
+        self->isUploading_ = self->fileUploaderSettings()->start();
+        begun(self->isUploading_ ? Error() : uploadError(-1, "It could not begin."));
+    });
+}
+
+void HYFileUploaderOutputDestination::endRun(const Error&, bool, const Done& ended) {
+    if (std::exchange(isUploading_, false)) fileUploaderSettings()->stop();
+    ended({});
 }
 
 void HYFileUploaderOutputDestination::uploadDidEnd(const Error& error) {
-    if (error) logError(error);
-    if (fileUploaderSettings()->uploadSucceeded()) clearNeedsUserIntervention();
-    presentDetails(Details::Settings);
-    updateLiveState();
+    if (!std::exchange(isUploading_, false)) return;
+    error ? runDidFail(error) : stop();
 }
 
 } // namespace vela

@@ -11,18 +11,22 @@ public:
     using HYOutputDestination::HYOutputDestination;
     Ref<HYFileUploaderSettings> fileUploaderSettings() const;
 
-    void stopWithError(const Error& reason) override;
     QString defaultTitle() const override { return kind().name; }
     QString errorRecoveryMessage() const override;
     bool isVideoContentProducer() const override { return false; }
 
 protected:
-    void begin() override;
+    void setup() override;
+    bool mayRun() override;
+    void beginRun(bool goesOn, const Done& begun) override;
+    void endRun(const Error& reason, bool goesOn, const Done& ended) override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
-    std::optional<HYLiveState> runningState() const override;
 
 private:
     void uploadDidEnd(const Error& error);
+
+    bool isUploading_ = false;
+    Token recordingToken_;
 };
 
 } // namespace vela

@@ -13,6 +13,10 @@ class HYFileUploaderService : public Object {
 public:
     virtual QString serviceTypeIdentifier() const = 0;
     virtual bool isReady() const = 0;
+    // Whether the user has named a destination, which may be away now.
+    virtual bool isSetUp() const { return isReady(); }
+    // Looks anew whether it is there, and tells on the main thread what is wrong. A disk may have to wake up.
+    virtual void findDestination(const std::function<void(const Error&)>& then) const { then({}); }
     virtual QString summary() const = 0;
     // What it lacks, if it can say more than that it is not ready.
     virtual Trouble missing() const { return {}; }

@@ -28,10 +28,29 @@ const Fields& HYFileUploaderServiceLocalFolder::fields() const {
     return own;
 }
 
+void HYFileUploaderServiceLocalFolder::setup() {
+    folderToken_ = folderPath.observe(this, [this](const QString&) { followFolder(); });
+    followFolder();
+    HYFileUploaderService::setup();
+}
+
+void HYFileUploaderServiceLocalFolder::followFolder() {
+    const auto folder = FolderState::of(pathWithoutTilde(folderPath));
+    folder_ = folder;
+    looksToken_ = folder->bytesAvailable.observe(this, [this, before = folder->obstacle()](int64_t) mutable {
+        if (const int now = folder_->obstacle(); std::exchange(before, now) != now) revise();
+    });
+}
+
+// A disk that does not answer may only have to wake up.
 bool HYFileUploaderServiceLocalFolder::isReady() const {
-    const QString folder = pathWithoutTilde(folderPath);
-    const auto look = [folder] { return QFileInfo(folder).isWritable(); };
-    return !folder.isEmpty() && lookAtFile(folder, briefPatience, look).value_or(false);
+    const int obstacle = folder_->obstacle();
+    return isSetUp() && (obstacle == 0 || obstacle == ETIMEDOUT);
+}
+
+void HYFileUploaderServiceLocalFolder::findDestination(const std::function<void(const Error&)>& then) const {
+    findFreePlace(pathWithoutTilde(folderPath) + "/file", false, Seconds(5),
+                  [then](const Result<QString>& place) { then(place.error()); });
 }
 
 QString HYFileUploaderServiceLocalFolder::summary() const {
@@ -48,10 +67,6 @@ void HYFileUploaderServiceLocalFolder::showFolderInFinder() const {
 }
 
 bool HYFileUploaderServiceLocalFolder::beginUpload(const QString& path) {
-    if (!isReady()) {
-        velaLog(LogGeneral, 1, QStringLiteral("Uploader is not ready."));
-        return false;
-    }
     const QString folder = pathWithoutTilde(folderPath), target = QDir(folder).filePath(QFileInfo(path).fileName());
     const auto ended = duringThisUpload([this, path](const Error& error, const QString& copy) {
         error ? cancelUploadWithError(error) : didCopy(path, copy);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/kinds/writers/files/FolderState.h"
 #include "app/kinds/writers/uploader/HYFileUploaderService.h"
 
 namespace vela {
@@ -15,6 +16,8 @@ public:
 
     QString serviceTypeIdentifier() const override { return identifier; }
     bool isReady() const override;
+    bool isSetUp() const override { return !folderPath().isEmpty(); }
+    void findDestination(const std::function<void(const Error&)>& then) const override;
     QString summary() const override;
     Trouble missing() const override;
     QString destination() const override { return folderPath; }
@@ -22,11 +25,16 @@ public:
     void showFolderInFinder() const;
 
 protected:
+    void setup() override;
     bool beginUpload(const QString& path) override;
     void cancelUploadTask() override {} // the copy sees that its upload is over
 
 private:
+    void followFolder();
     void didCopy(const QString& path, const QString& target);
+
+    Property<Ref<FolderState>> folder_{this, "folder"};
+    Token folderToken_, looksToken_;
 };
 
 } // namespace vela
