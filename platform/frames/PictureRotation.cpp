@@ -6,8 +6,10 @@
 
 namespace vela {
 
+// By where the columns go: a picture may be mirrored as well, as phones do with films of their front camera, and keeps
+// its upper edge above then.
 VideoOrientation videoOrientation(const QTransform& transform) {
-    switch (int(std::atan2(transform.m12(), transform.m11()) * 180 / M_PI)) {
+    switch (int(std::lround(std::atan2(transform.m12(), transform.m22()) * 180 / M_PI))) {
     case 90:
         return VideoOrientation::QuarterClockwise;
     case -90:

@@ -1,5 +1,6 @@
 #include "platform/media/Asset.h"
 
+#include "platform/frames/PictureRotation.h"
 #include "platform/graphics/PictureFile.h"
 #include "platform/media/Codecs.h"
 #include "platform/media/Libav.h"
@@ -115,21 +116,7 @@ AssetTrack describe(AVFormatContext* file, AVStream* stream, MediaType type) {
 } // namespace
 
 int AssetTrack::orientation() const {
-    if (mediaType != MediaType::Video) return 99;
-    const double angle = std::atan2(preferredTransform.m12(), preferredTransform.m11()) * 180 / M_PI;
-    switch (int(std::lround(angle))) {
-    case 0:
-        return 3;
-    case 90:
-        return 1;
-    case 180:
-    case -180:
-        return 4;
-    case -90:
-        return 2;
-    default:
-        return 99;
-    }
+    return int(mediaType == MediaType::Video ? videoOrientation(preferredTransform) : VideoOrientation::Unknown);
 }
 
 QSize AssetTrack::uprightSize() const {

@@ -34,6 +34,16 @@ TEST(PictureRotation, TurnsEachPixelToItsPlace) {
     EXPECT_EQ(videoOrientation(QTransform().rotate(-90).rotate(-90)), VideoOrientation::Half);
 }
 
+// Phones write that into films of their front camera. The upper edge must be above, mirrored or not.
+TEST(PictureRotation, KeepsMirroredFilmsUpright) {
+    const std::pair<QTransform, VideoOrientation> cases[] = {
+        {QTransform(-1, 0, 0, 1, 0, 0), VideoOrientation::Upright},
+        {QTransform(1, 0, 0, -1, 0, 0), VideoOrientation::Half},
+        {QTransform(0, 1, 1, 0, 0, 0), VideoOrientation::QuarterClockwise},
+        {QTransform(0, -1, -1, 0, 0, 0), VideoOrientation::QuarterCounterclockwise}};
+    for (const auto& [transform, orientation] : cases) EXPECT_EQ(videoOrientation(transform), orientation);
+}
+
 TEST(PictureRotation, RefusesWhatItCannotTurn) {
     for (auto format : {PixelFormat::UYVY, PixelFormat::NV12})
         EXPECT_FALSE(rotatePixelBuffer(PixelBuffer::create({16, 16}, format), VideoOrientation::Half));
