@@ -158,6 +158,7 @@ Error HttpTransfer::prepare() {
 
     curl_easy_setopt(curl_, CURLOPT_PRIVATE, this);
     curl_easy_setopt(curl_, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(curl_, CURLOPT_QUICK_EXIT, 1L); // else all others wait for a name that is looked up in vain
     curl_easy_setopt(curl_, CURLOPT_PROTOCOLS_STR, "http,https");
     curl_easy_setopt(curl_, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     curl_easy_setopt(curl_, CURLOPT_CONNECTTIMEOUT, 60L);
