@@ -104,6 +104,17 @@ Result<int> HttpServer::start(int port) {
     return opened;
 }
 
+bool HttpServer::renewCertificate(const QByteArray& certificate, const QByteArray& key) {
+    const TlsContext tls = tlsServerContext(certificate, key);
+    if (!tls) return false;
+    onSocketThreadAndWait([&] {
+        options_.certificate = certificate;
+        options_.key = key;
+        if (listener_) listener_->setTls(tls);
+    });
+    return true;
+}
+
 void HttpServer::stop() {
     onSocketThreadAndWait([this] {
         if (listener_) std::exchange(listener_, nullptr)->close();

@@ -108,6 +108,8 @@ public:
     // the system as far as it takes it. Never waits for a handler, so one may still be running: handlers must own what
     // they use.
     void stop();
+    // From the next connection on, for a server that speaks TLS. False when the two can't be used, and nothing changes.
+    bool renewCertificate(const QByteArray& certificate, const QByteArray& key);
     // 0 while stopped.
     int port() const { return port_; }
 

@@ -22,6 +22,10 @@ public:
     // Answers the port; 0 takes a free one.
     Result<int> start(int port) { return server_.start(port); }
     void stop() { server_.stop(); }
+    // False when these can't be used; the former ones stay then.
+    bool renewCertificate(const QByteArray& certificate, const QByteArray& key) {
+        return server_.renewCertificate(certificate, key);
+    }
 
 private:
     HttpServer server_;

@@ -19,6 +19,7 @@ public:
 
     const HttpServerOptions& options() const { return options_; }
     const TlsContext& tls() const { return tls_; }
+    void setTls(const TlsContext& tls) { tls_ = tls; }
     HttpServerAnswer refusal(int status) const;
     void handle(HttpServerRequest request, HttpResponder responder);
 

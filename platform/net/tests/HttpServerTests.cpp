@@ -222,6 +222,22 @@ TEST(TlsTunnel, LeadsOnlyToAHostThatProvesWhoItIs) {
     EXPECT_THAT(client.hear(), HasSubstr(body.toStdString()));
 }
 
+// A server runs for longer than a certificate lives.
+TEST(HttpServer, ShowsItsRenewedCertificate) {
+    const QByteArray former = certificateForLocalhost(), renewed = certificateForLocalhost();
+    HttpServer server({.loopbackOnly = true, .certificate = former, .key = former}, echo);
+    const int port = *server.start(0);
+    EXPECT_FALSE(server.renewCertificate(renewed, former)) << "half of it was written";
+    const auto isTrustedBy = [&](const QByteArray& pem) {
+        return bool(TlsTunnel::open(
+            "localhost", port, [] { return false; }, pem));
+    };
+    EXPECT_TRUE(isTrustedBy(former));
+    EXPECT_TRUE(server.renewCertificate(renewed, renewed));
+    EXPECT_TRUE(isTrustedBy(renewed));
+    EXPECT_FALSE(isTrustedBy(former));
+}
+
 TEST(WebSocket, TrustsOnlyACertificateForItsHost) {
     const QByteArray pem = certificateForLocalhost();
     HttpServer server({.loopbackOnly = true, .certificate = pem, .key = pem}, echoSocket);

@@ -1,5 +1,6 @@
 #include "libs/callroom/callservice/CallService.h"
 #include "platform/data/Bundle.h"
+#include "platform/data/Files.h"
 
 #include <QCommandLineParser>
 #include <QCoreApplication>
@@ -68,5 +69,11 @@ int main(int argc, char** argv) {
     if (!port) fail(port.error().localizedDescription());
     printf("Listening on port %d\n", *port);
     fflush(stdout);
-    for (;;) pause();
+    // A certificate lives for some weeks, the service for longer.
+    const auto certificate = [&] {
+        return std::pair(readFile(parser.value("certificate")).valueOr({}), readFile(parser.value("key")).valueOr({}));
+    };
+    for (auto known = certificate();; sleep(60))
+        if (const auto now = certificate(); now != known && service.renewCertificate(now.first, now.second))
+            known = now;
 }
