@@ -1,3 +1,4 @@
+#include "platform/net/Connecting.h"
 #include "platform/net/NetworkStatus.h"
 
 #include <QFile>
@@ -5,7 +6,6 @@
 #include <linux/rtnetlink.h>
 #include <map>
 #include <net/if.h>
-#include <netdb.h>
 #include <sys/ioctl.h>
 #include <unistd.h>
 
@@ -85,15 +85,14 @@ unsigned reachabilityFlags(const QString& host) {
         const unsigned flags = routeToWorld4().flags;
         return flags ? flags : routeToWorld6().flags;
     }
-    addrinfo hints{.ai_socktype = SOCK_STREAM};
-    addrinfo* found = nullptr;
-    if (getaddrinfo(host.toUtf8().constData(), nullptr, &hints, &found) != 0) return 0;
     unsigned flags = 0;
-    for (const addrinfo* one = found; one && !flags; one = one->ai_next) {
-        if (one->ai_family == AF_INET) flags = routeTo(reinterpret_cast<sockaddr_in*>(one->ai_addr)->sin_addr).flags;
-        if (one->ai_family == AF_INET6) flags = routeTo(reinterpret_cast<sockaddr_in6*>(one->ai_addr)->sin6_addr).flags;
+    for (const HostAddress& one : addressesOf(host, 0, [] { return false; })) {
+        if (one.storage.ss_family == AF_INET)
+            flags = routeTo(reinterpret_cast<const sockaddr_in*>(one.get())->sin_addr).flags;
+        if (one.storage.ss_family == AF_INET6)
+            flags = routeTo(reinterpret_cast<const sockaddr_in6*>(one.get())->sin6_addr).flags;
+        if (flags) break;
     }
-    freeaddrinfo(found);
     return flags;
 }
 

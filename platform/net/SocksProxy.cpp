@@ -1,11 +1,14 @@
 #include "platform/net/SocksProxy.h"
 
+#include "platform/net/Connecting.h"
 #include "platform/net/ThisMachine.h"
 #include "platform/net/sockets/Relay.h"
+#include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
 
 #include <QByteArray>
-#include <netdb.h>
+#include <arpa/inet.h>
+#include <boost/asio/steady_timer.hpp>
 
 namespace vela {
 
@@ -16,39 +19,19 @@ namespace {
 using Permission = std::function<bool(int port)>;
 enum Reply : char { Succeeded = 0, NotAllowed = 2, HostUnreachable = 4, UnknownCommand = 7 };
 
-std::vector<tcp::endpoint> lookUp(const QString& host, int port) {
-    std::vector<tcp::endpoint> found;
-    addrinfo *first = nullptr, wanted{};
-    wanted.ai_socktype = SOCK_STREAM;
-    if (getaddrinfo(host.toUtf8().constData(), nullptr, &wanted, &first) != 0) return found;
-    for (const addrinfo* each = first; each; each = each->ai_next) {
-        tcp::endpoint endpoint;
-        if (each->ai_addrlen > endpoint.capacity()) continue;
-        memcpy(endpoint.data(), each->ai_addr, each->ai_addrlen);
-        endpoint.port(uint16_t(port));
-        found.push_back(endpoint);
-    }
-    freeaddrinfo(first);
-    return found;
-}
-
-bool isOwn(const tcp::endpoint& endpoint) {
-    return isOwnAddress(QString::fromStdString(endpoint.address().to_string()));
-}
-
 // A client, from its greeting to its connection. Lives on the sockets' thread.
 class Session : public std::enable_shared_from_this<Session> {
 public:
-    static void begin(int client, const Queue& lookUps, const Permission& permission) {
-        std::shared_ptr<Session>(new Session(client, lookUps, permission), [](Session* done) {
+    static void begin(int client, const Queue& connections, const Permission& permission) {
+        std::shared_ptr<Session>(new Session(client, connections, permission), [](Session* done) {
             onSocketThread([done] { delete done; });
         })->readOn();
     }
 
 private:
-    Session(int client, Queue lookUps, Permission permission)
-        : lookUps_(std::move(lookUps)), isOpenHere_(std::move(permission)) {
-        relay_->near.adopt(client, false);
+    Session(int client, Queue connections, Permission permission)
+        : connections_(std::move(connections)), isOpenHere_(std::move(permission)) {
+        relay_->near.adopt(client);
     }
 
     void readOn() {
@@ -85,21 +68,24 @@ private:
             host = QString::fromLatin1(text);
         }
         const int port = byteAt(begin + length) << 8 | byteAt(begin + length + 1);
-        lookUps_.async([self = shared_from_this(), host, port] { self->findAddresses(host, port); });
+        connections_.async([self = shared_from_this(), host, port] { self->connect(host, port); });
     }
 
-    // On another thread, since name servers take their time.
-    void findAddresses(const QString& host, int port) {
-        auto addresses = lookUp(host, port);
+    // On another thread, since name servers and machines take their time. Who has none would keep a place from others:
+    // the library opens few connections at once.
+    void connect(const QString& host, int port) {
+        const auto isOver = [end = Clock::now() + std::chrono::seconds(10)] { return Clock::now() >= end; };
+        auto addresses = addressesOf(host, port, isOver);
         const bool isMeant = isThisMachine(host) && isOpenHere_(port);
+        const auto isOwn = [](const HostAddress& address) { return isOwnAddress(address.text()); };
         const bool isKeptAway = !isMeant && std::erase_if(addresses, isOwn) > 0 && addresses.empty();
         if (isKeptAway)
             velaLog(LogSources, 2,
                     QStringLiteral("A web page was kept from %1, which leads to this computer").arg(host));
-        onSocketThread([self = shared_from_this(), addresses, isKeptAway] {
-            if (isKeptAway) return self->answer(NotAllowed);
-            self->relay_->far.connect(addresses,
-                                      [self](ErrorCode error) { self->answer(error ? HostUnreachable : Succeeded); });
+        const Result<int> connected = connectToFirst(addresses, isOver);
+        onSocketThread([self = shared_from_this(), connected, isKeptAway] {
+            if (connected) self->relay_->far.adopt(*connected);
+            self->answer(connected ? Succeeded : isKeptAway ? NotAllowed : HostUnreachable);
         });
     }
 
@@ -118,7 +104,7 @@ private:
     }
 
     const std::shared_ptr<Relay> relay_ = std::make_shared<Relay>();
-    const Queue lookUps_;
+    const Queue connections_;
     const Permission isOpenHere_;
     std::array<char, 512> buffer_;
     QByteArray received_;
@@ -149,7 +135,7 @@ private:
         acceptor_.async_wait(tcp::acceptor::wait_read, [self = shared_from_this()](ErrorCode error) {
             if (error) return;
             const int client = accept4(self->acceptor_.native_handle(), nullptr, nullptr, SOCK_CLOEXEC);
-            if (client >= 0) Session::begin(client, self->lookUps_, self->isOpenHere_);
+            if (client >= 0) Session::begin(client, self->connections_, self->isOpenHere_);
             // After a failure the system gets time to free descriptors.
             self->pause_.expires_after(std::chrono::milliseconds(client < 0 ? 50 : 0));
             self->pause_.async_wait([self](ErrorCode error) {
@@ -159,7 +145,7 @@ private:
     }
 
     const Permission isOpenHere_;
-    const Queue lookUps_{QStringLiteral("SocksProxy"), Queue::Concurrent};
+    const Queue connections_{QStringLiteral("SocksProxy"), Queue::Concurrent};
     tcp::acceptor acceptor_{socketContext()};
     asio::steady_timer pause_{socketContext()};
 };

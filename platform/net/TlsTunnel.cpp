@@ -41,7 +41,7 @@ public:
             ErrorCode ignored;
             self->acceptor_.close(ignored);
             if (client < 0) return self->close();
-            self->relay_->near.adopt(client, false);
+            self->relay_->near.adopt(client);
             self->relay_->begin();
         });
         return port;

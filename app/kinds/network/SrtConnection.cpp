@@ -1,11 +1,12 @@
 #include "app/kinds/network/SrtConnection.h"
 
+#include "platform/net/Connecting.h"
 #include "platform/object/Try.h"
 #include "platform/threads/Log.h"
 
 #include <QMap>
+#include <algorithm>
 #include <mutex>
-#include <netdb.h>
 #include <srt/srt.h>
 
 namespace vela {
@@ -95,15 +96,13 @@ Result<void> SrtConnection::makeSocket(int& socket, const SrtSettings& settings)
 Result<void> SrtConnection::call(const SrtSettings& settings, const std::function<bool()>& isCancelled) {
     TRY(makeSocket(socket_, settings));
     if (!setText(socket_, SRTO_STREAMID, streamID_)) return failure("The stream ID is too long.");
-    addrinfo wanted{.ai_socktype = SOCK_DGRAM}, *found = nullptr;
-    if (getaddrinfo(settings.host.toUtf8().constData(), QByteArray::number(settings.port).constData(), &wanted, &found))
-        return failure("The host \"" + settings.host + "\" is not known.");
-    const addrinfo* chosen = found; // a name with both kinds of addresses is most often served by the older
-    for (const addrinfo* each = found; each; each = each->ai_next)
-        if (each->ai_family == AF_INET && chosen->ai_family != AF_INET) chosen = each;
+    const auto addresses = addressesOf(settings.host, settings.port, isCancelled);
+    if (addresses.empty()) return failure("The host \"" + settings.host + "\" is not known.");
+    // A name with both kinds of addresses is most often served by the older.
+    const auto older = std::ranges::find(addresses, AF_INET, [](const auto& one) { return one.storage.ss_family; });
+    const HostAddress& chosen = older == addresses.end() ? addresses.front() : *older;
     watch(socket_, SRT_EPOLL_OUT | SRT_EPOLL_ERR);
-    const int status = srt_connect(socket_, chosen->ai_addr, int(chosen->ai_addrlen));
-    freeaddrinfo(found);
+    const int status = srt_connect(socket_, chosen.get(), int(chosen.size));
     if (status < 0) return lastFailure("Cannot connect");
     while (srt_getsockstate(socket_) == SRTS_CONNECTING && srt_getrejectreason(socket_) == SRT_REJ_UNKNOWN &&
            !isCancelled())
@@ -153,13 +152,11 @@ void SrtConnection::wait() {
 }
 
 QString SrtConnection::peerAddress() const {
-    sockaddr_storage address = {};
-    int size = sizeof address;
-    char host[NI_MAXHOST] = "";
-    if (srt_getpeername(socket_, reinterpret_cast<sockaddr*>(&address), &size) == 0)
-        getnameinfo(reinterpret_cast<sockaddr*>(&address), socklen_t(size), host, sizeof host, nullptr, 0,
-                    NI_NUMERICHOST);
-    return host;
+    HostAddress address;
+    int size = sizeof address.storage;
+    if (srt_getpeername(socket_, reinterpret_cast<sockaddr*>(&address.storage), &size) != 0) return {};
+    address.size = socklen_t(size);
+    return address.text();
 }
 
 std::optional<size_t> SrtConnection::read(std::span<uint8_t> into) {

@@ -1,10 +1,9 @@
 #include "libs/mediawriters/rtmp/RtmpSocket.h"
 
+#include "platform/net/Connecting.h"
 #include "platform/threads/Queue.h"
 
 #include <cerrno>
-#include <future>
-#include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <openssl/err.h>
@@ -23,33 +22,6 @@ namespace {
 constexpr Seconds securingTime{5};
 // What the system may hold unsent. With more, a slow network would show up here late.
 constexpr int unsentLimit = 32 * 1024;
-
-struct Target {
-    sockaddr_storage address;
-    socklen_t size;
-    int family;
-};
-
-// The system's call cannot be ended, so it has a thread that nobody needs to wait for.
-std::future<std::vector<Target>> lookUp(const RtmpAddress& address) {
-    auto promise = std::make_shared<std::promise<std::vector<Target>>>();
-    auto future = promise->get_future();
-    Queue::global().async([promise, host = address.host.toUtf8(), port = QByteArray::number(address.port)] {
-        addrinfo hints = {}, *found = nullptr;
-        hints.ai_socktype = SOCK_STREAM;
-        std::vector<Target> targets;
-        if (getaddrinfo(host, port, &hints, &found) == 0) {
-            for (addrinfo* entry = found; entry; entry = entry->ai_next) {
-                Target target{{}, entry->ai_addrlen, entry->ai_family};
-                std::memcpy(&target.address, entry->ai_addr, entry->ai_addrlen);
-                targets.push_back(target);
-            }
-            freeaddrinfo(found);
-        }
-        promise->set_value(std::move(targets));
-    });
-    return future;
-}
 
 Error tooLate(const RtmpAddress& address) {
     return rtmpError(RtmpFailure::NoAnswer, QStringLiteral("The server %1 does not answer").arg(address.place()));
@@ -98,45 +70,19 @@ Result<void> RtmpSocket::connect(const RtmpAddress& address, Clock::time_point d
 }
 
 Result<void> RtmpSocket::reach(const RtmpAddress& address, Clock::time_point deadline) {
-    const Error cancelled = rtmpError(RtmpFailure::Cancelled, QStringLiteral("The stream was stopped"));
-    auto future = lookUp(address);
-    while (future.wait_for(std::chrono::milliseconds(20)) != std::future_status::ready) {
-        if (isCancelled_) return cancelled;
-        if (Clock::now() >= deadline) return tooLate(address);
-    }
-    const std::vector<Target> targets = future.get();
-    if (targets.empty()) {
+    const auto isOver = [&] { return isCancelled_ || Clock::now() >= deadline; };
+    const auto addresses = addressesOf(address.host, address.port, isOver);
+    if (addresses.empty() && !isOver())
         return rtmpError(RtmpFailure::Unreachable,
                          QStringLiteral("There is no server named %1, or no network").arg(address.host));
-    }
-    int reason = 0;
-    for (size_t i = 0; i < targets.size(); ++i) {
-        // The first address may be one that nobody answers at.
-        const auto share = (deadline - Clock::now()) / int(targets.size() - i);
-        const auto limit = Clock::now() + share;
-        socket_ = socket(targets[i].family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-        reason =
-            ::connect(socket_, reinterpret_cast<const sockaddr*>(&targets[i].address), targets[i].size) ? errno : 0;
-        while (reason == EINPROGRESS) {
-            wait(true, limit);
-            pollfd room{socket_, POLLOUT, 0};
-            socklen_t size = sizeof reason;
-            if (poll(&room, 1, 0) > 0)
-                getsockopt(socket_, SOL_SOCKET, SO_ERROR, &reason, &size);
-            else if (isCancelled_)
-                return cancelled;
-            else if (Clock::now() >= limit)
-                reason = ETIMEDOUT;
-        }
-        if (reason == 0) break;
-        close();
-    }
-    if (reason == ETIMEDOUT) return tooLate(address);
-    if (reason != 0) {
-        return rtmpError(
-            RtmpFailure::Unreachable,
-            QStringLiteral("Cannot reach the server %1: %2").arg(address.place(), qt_error_string(reason)));
-    }
+    const Result<int> connected = connectToFirst(addresses, isOver);
+    if (isCancelled_ && !connected) return rtmpError(RtmpFailure::Cancelled, QStringLiteral("The stream was stopped"));
+    if (!connected && connected.error().is(PosixErrorDomain, ETIMEDOUT)) return tooLate(address);
+    if (!connected)
+        return rtmpError(RtmpFailure::Unreachable,
+                         QStringLiteral("Cannot reach the server %1: %2")
+                             .arg(address.place(), qt_error_string(connected.error().code())));
+    socket_ = *connected;
     const int yes = 1;
     setsockopt(socket_, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
     setsockopt(socket_, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &unsentLimit, sizeof unsentLimit);

@@ -43,9 +43,7 @@ Result<int> HttpListener::open(bool isIPv6, int port) {
     acceptor.bind(endpoint, error);
     if (!error) acceptor.listen(SOMAXCONN, error);
     if (error) return posixError(error.value());
-    return ports_.emplace_back(Port{.acceptor = std::move(acceptor), .isIPv6 = isIPv6})
-        .acceptor.local_endpoint()
-        .port();
+    return ports_.emplace_back(Port{.acceptor = std::move(acceptor)}).acceptor.local_endpoint().port();
 }
 
 void HttpListener::close() {
@@ -76,7 +74,8 @@ void HttpListener::accept(Port& port) {
     if (descriptor < 0) return;
 
     const auto transport = std::make_shared<Transport>();
-    transport->adopt(descriptor, port.isIPv6);
+    transport->adopt(descriptor);
+    if (transport->peerAddress().isEmpty()) return; // has hung up, and must not be taken for this machine
     for (auto* list : {&connections_, &refused_})
         std::erase_if(*list, [](const auto& each) { return each.first.expired(); });
     const QString client = clientAt(transport->peerAddress());

@@ -27,7 +27,6 @@ private:
     struct Port {
         asio::ip::tcp::acceptor acceptor{socketContext()};
         asio::steady_timer pause{socketContext()};
-        bool isIPv6 = false;
     };
 
     Result<int> open(bool isIPv6, int port);

@@ -1,18 +1,21 @@
 #include "platform/net/sockets/Transport.h"
 
+#include "platform/net/Connecting.h"
 #include "platform/threads/Guard.h"
+#include "platform/threads/HostClock.h"
 #include "platform/threads/ThisThread.h"
 #include "platform/threads/ThreadStarter.h"
 
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/ssl.hpp>
-#include <boost/asio/steady_timer.hpp>
 #include <future>
 
 namespace vela {
 
 using asio::ip::tcp;
+
+constexpr Seconds connectPatience(10); // a machine that is there answers within it, also on a line that loses much
 
 asio::io_context& socketContext() {
     static asio::io_context* const context = [] { // never freed: its thread runs to the end of the process
@@ -86,49 +89,39 @@ struct Transport::Tls {
     asio::ssl::stream<tcp::socket&> stream;
 };
 
-Transport::Transport() : socket_(socketContext()), resolver_(socketContext()) {}
+Transport::Transport() : socket_(socketContext()) {}
 
 Transport::~Transport() = default;
 
-void Transport::adopt(int descriptor, bool isIPv6) {
+void Transport::adopt(int descriptor) {
+    int family = AF_INET;
+    socklen_t size = sizeof family;
+    getsockopt(descriptor, SOL_SOCKET, SO_DOMAIN, &family, &size);
     ErrorCode error;
-    socket_.assign(isIPv6 ? tcp::v6() : tcp::v4(), descriptor, error);
+    socket_.assign(family == AF_INET6 ? tcp::v6() : tcp::v4(), descriptor, error);
     if (error) ::close(descriptor);
     socket_.set_option(tcp::no_delay(true), error);
+    const tcp::endpoint peer = socket_.remote_endpoint(error);
+    if (!error) peerAddress_ = QString::fromStdString(peer.address().to_string());
 }
 
 void Transport::connect(const std::string& host, int port, Opened opened) {
-    resolver_.async_resolve(host, std::to_string(port), tcp::resolver::numeric_service,
-                            [this, opened](ErrorCode error, const tcp::resolver::results_type& found) {
-                                connectNext({found.begin(), found.end()}, error, opened);
-                            });
-}
-
-void Transport::connect(std::vector<tcp::endpoint> addresses, Opened opened) {
-    connectNext(std::move(addresses), asio::error::host_not_found, std::move(opened));
-}
-
-void Transport::connectNext(std::vector<tcp::endpoint> addresses, ErrorCode last, Opened opened) {
-    if (isClosed_) return opened(asio::error::operation_aborted);
-    if (addresses.empty()) return opened(last);
-    const tcp::endpoint endpoint = addresses.front();
-    addresses.erase(addresses.begin());
-    ErrorCode ignored;
-    socket_.close(ignored);
-    const int descriptor = ::socket(endpoint.protocol().family(), SOCK_STREAM | SOCK_CLOEXEC, 0);
-    if (descriptor < 0)
-        return connectNext(std::move(addresses), {errno, boost::system::system_category()}, std::move(opened));
-    adopt(descriptor, endpoint.address().is_v6());
-    // One that does not answer, such as an IPv6 address that leads nowhere, must not keep the others waiting.
-    const auto patience = std::make_shared<asio::steady_timer>(socketContext(), std::chrono::milliseconds(500));
-    const auto isDecided = std::make_shared<bool>(addresses.empty());
-    patience->async_wait([this, isDecided](ErrorCode error) {
-        if (!error && !*isDecided) socket_.cancel();
-    });
-    socket_.async_connect(endpoint, [=, this](ErrorCode error) {
-        *isDecided = true;
-        patience->cancel();
-        error ? connectNext(addresses, error, opened) : opened({});
+    const auto isOver = [isClosed = isClosed_, end = Clock::now() + clockSpan(connectPatience)] {
+        return *isClosed || Clock::now() >= end;
+    };
+    Queue::global().async([this, host = QString::fromStdString(host), port, opened = std::move(opened), isOver] {
+        const auto addresses = addressesOf(host, port, isOver);
+        const Result<int> connected = connectToFirst(addresses, isOver);
+        ErrorCode error;
+        if (addresses.empty())
+            error = asio::error::host_not_found;
+        else if (!connected)
+            error = {connected.error().code(), boost::system::system_category()};
+        onSocketThread([this, connected, error, opened] {
+            if (connected) adopt(*connected);
+            if (connected && *isClosed_) close();
+            opened(*isClosed_ ? asio::error::operation_aborted : error);
+        });
     });
 }
 
@@ -169,16 +162,9 @@ void Transport::endSending() {
 }
 
 void Transport::close() {
-    isClosed_ = true;
-    resolver_.cancel();
+    *isClosed_ = true;
     ErrorCode ignored;
     socket_.close(ignored);
-}
-
-QString Transport::peerAddress() const {
-    ErrorCode error;
-    const tcp::endpoint peer = socket_.remote_endpoint(error);
-    return error ? QString() : QString::fromStdString(peer.address().to_string());
 }
 
 } // namespace vela

@@ -49,10 +49,9 @@ public:
     ~Transport();
 
     // Takes over a connected socket.
-    void adopt(int descriptor, bool isIPv6);
-    // Tries each address of the host.
+    void adopt(int descriptor);
+    // `opened` keeps the owner alive.
     void connect(const std::string& host, int port, Opened opened);
-    void connect(std::vector<asio::ip::tcp::endpoint> addresses, Opened opened);
     void acceptTls(const TlsContext& context, Opened opened);
     // Fails unless the peer has a trusted certificate for the host.
     void connectTls(const TlsContext& context, const std::string& host, Opened opened);
@@ -65,16 +64,16 @@ public:
     void endSending();
     // What is under way ends with an error.
     void close();
-    QString peerAddress() const;
+    // As it was when the socket was taken over; empty when the peer had gone by then.
+    QString peerAddress() const { return peerAddress_; }
 
 private:
     struct Tls;
-    void connectNext(std::vector<asio::ip::tcp::endpoint> addresses, ErrorCode last, Opened opened);
 
     asio::ip::tcp::socket socket_;
-    asio::ip::tcp::resolver resolver_;
+    QString peerAddress_;
     std::unique_ptr<Tls> tls_;
-    bool isClosed_ = false;
+    const std::shared_ptr<std::atomic<bool>> isClosed_ = std::make_shared<std::atomic<bool>>(false);
 };
 
 } // namespace vela
