@@ -51,8 +51,10 @@ private:
     Result<FilmTrack::Picture> next() {
         if (following_) return *std::exchange(following_, std::nullopt);
         const bool seeks = std::exchange(isFirst_, false) && range_.start > MediaTime::zero();
-        auto picture = seeks ? film_->pictureAt(range_.start) : film_->next();
-        if (picture && *picture && picture->timing.presentationTime >= range_.end()) return FilmTrack::Picture();
+        const MediaTime end = range_.end() - FilmTrack::nearness; // of the beginnings
+        // An empty range has a picture, too: the last before its end.
+        auto picture = seeks ? film_->pictureAt(std::min(range_.start, end - FilmTrack::nearness * 2)) : film_->next();
+        if (picture && *picture && picture->timing.presentationTime >= end) return FilmTrack::Picture();
         return picture;
     }
 

@@ -32,7 +32,8 @@ Result<std::unique_ptr<FilmTrack>> FilmTrack::open(const QString& path, const As
     return film;
 }
 
-Result<FilmTrack::Picture> FilmTrack::pictureAt(const MediaTime& time) {
+Result<FilmTrack::Picture> FilmTrack::pictureAt(const MediaTime& chosen) {
+    const MediaTime time = chosen > MediaTime::zero() ? chosen + nearness : chosen;
     neededFrom_ = time - MediaTime(1, 1);
     auto picture = search(time);
     const bool mayBeLeftOut = picture && *picture && picture->timing.presentationTime < neededFrom_;

@@ -24,6 +24,9 @@ public:
                                                    const std::atomic<bool>* isCancelled);
     ~FilmTrack();
 
+    // The number of a picture becomes a time that is rounded, up or down: so near to its beginning is the beginning.
+    static constexpr MediaTime nearness{1, 100'000};
+
     // The picture that is shown at the time: the last that begins by then, or the very first one. Times that lie just
     // ahead are reached without going back to a key frame.
     Result<Picture> pictureAt(const MediaTime& time);

@@ -182,6 +182,33 @@ TEST(AssetReader, RangesBeginAndEndAtTheExactPicture) {
     }
 }
 
+// Whoever types the number of a picture gets its time, rounded up or down.
+TEST(AssetReader, ARoundedTimeIsThatOfItsPicture) {
+    for (const auto& [rate, exact] : {std::pair("30000/1001", 30000 / 1001.0), {"24000/1001", 24000 / 1001.0}}) {
+        const auto asset = open(
+            clips().make(QString("typed%1.mov").arg(int(exact)), Clips::numbered(rate, 40) + " -c:v libx264 -g 12"));
+        ASSERT_TRUE(asset);
+        const auto timeOf = [&](int number) {
+            return MediaTime::fromSeconds(number / exact, int32_t(exact * 100'000));
+        };
+        for (int first = 1; first <= 31; ++first) {
+            SCOPED_TRACE(first);
+            for (const int count : {0, 2}) {
+                AssetReader reader(asset);
+                reader.setTimeRange({timeOf(first), timeOf(first + count) - timeOf(first)});
+                const auto output = reader.addVideoOutput(*asset->firstTrack(MediaType::Video));
+                ASSERT_TRUE(output && reader.startReading());
+                std::vector<int> numbers;
+                while (const auto sample = output->copyNextSampleBuffer())
+                    numbers.push_back(Clips::number(sample->image));
+                // The end of a film that was trimmed there still has a picture: the last before.
+                const std::vector<int> expected{count == 0 ? first - 1 : first, first + 1};
+                EXPECT_EQ(numbers, std::vector(expected.begin(), expected.begin() + std::max(count, 1)));
+            }
+        }
+    }
+}
+
 // As a recorded screen has it on which nothing happens: no other picture needs the one that stays.
 TEST(AssetReader, ARangeCanBeginInTheMiddleOfALongPicture) {
     const auto asset =
