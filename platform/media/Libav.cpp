@@ -123,7 +123,8 @@ static const AVCodec* decoderFor(const AVStream& stream) {
     return avcodec_find_decoder(id);
 }
 
-Result<LibavPtr<AVCodecContext>> openDecoder(const AVStream* stream, DecoderThreads threads) {
+Result<LibavPtr<AVCodecContext>> openDecoder(const AVStream* stream, DecoderThreads threads, QSize size,
+                                             int64_t mostPixels) {
     const AVCodec* codec = decoderFor(*stream);
     if (!codec) {
         return mediaError(QStringLiteral("No decoder for %1").arg(avcodec_get_name(stream->codecpar->codec_id)));
@@ -133,8 +134,10 @@ Result<LibavPtr<AVCodecContext>> openDecoder(const AVStream* stream, DecoderThre
     if (status >= 0) {
         decoder->pkt_timebase = stream->time_base;
         // Each thread keeps pictures of its own, and a show plays several films: no more than the size calls for.
-        const int enough = qint64(decoder->width) * decoder->height <= 2048 * 1088 ? 4 : 16;
+        if (decoder->width > 0) size = {decoder->width, decoder->height};
+        const int enough = qint64(size.width()) * size.height() <= 2048 * 1088 ? 4 : 16;
         decoder->thread_count = threads == DecoderThreads::Many ? std::min(processorCount() + 1, enough) : 1;
+        decoder->max_pixels = mostPixels;
         status = avcodec_open2(decoder.get(), codec, nullptr);
     }
     if (status < 0) return mediaError(QStringLiteral("Cannot decode %1").arg(codec->name), status);

@@ -3,7 +3,9 @@
 #include "platform/frames/MediaTime.h"
 #include "platform/object/Result.h"
 
+#include <QSize>
 #include <atomic>
+#include <climits>
 #include <memory>
 
 // What the sources of this folder share of FFmpeg.
@@ -44,6 +46,8 @@ Result<LibavPtr<AVFormatContext>> openMediaFile(const QString& path, int onlyStr
 // Like `av_read_frame`, but what makes no sense at the very end of a file is its end.
 int readPacket(AVFormatContext& file, AVPacket& packet);
 enum class DecoderThreads { Many, Few };
-Result<LibavPtr<AVCodecContext>> openDecoder(const AVStream* stream, DecoderThreads threads);
+// `size` is that of the pictures, for a stream that doesn't know it yet. Larger ones than `mostPixels` are not decoded.
+Result<LibavPtr<AVCodecContext>> openDecoder(const AVStream* stream, DecoderThreads threads, QSize size = {},
+                                             int64_t mostPixels = INT_MAX);
 
 } // namespace vela

@@ -21,6 +21,8 @@ constexpr double readAhead = 0.25;             // s, of a sender that can wait
 constexpr size_t mostPictures = 128;           // that wait, whatever their times say
 constexpr int mostUndecoded = 200;             // packets; a decoder so far behind goes on with the next key frame
 constexpr int largestPiece = 4096;             // frames of sound
+// Of a picture. Whoever can send here could else fill the memory with a few kilobytes.
+constexpr int64_t mostPixels = 8192 * 4320;
 constexpr int32_t timescale = 90000;
 // Sound waits with who plays it, so that no thread of ours has to wake up in time. That one takes it by the buffer.
 constexpr double soundLead = 0.3, soundBuffer = 0.015; // s
@@ -81,10 +83,14 @@ bool LiveTracks::open(Track& track, const AVPacket& packet) {
     const AVCodecParserContext* parser = av_stream_get_parser(track.stream);
     const bool isVideo = &track == &video_;
     if (isVideo && parser && parser->width == 0 && !(packet.flags & AV_PKT_FLAG_KEY)) return false;
+    const QSize size = isVideo && parser ? QSize(parser->width, parser->height) : QSize(0, 0);
+    const int64_t pixels = int64_t(size.width()) * size.height();
     const bool isHeavy =
-        isVideo && parser &&
-        (track.stream->codecpar->codec_id == AV_CODEC_ID_HEVC || parser->width * parser->height > 2048 * 1088);
-    auto opened = openDecoder(track.stream, isHeavy ? DecoderThreads::Many : DecoderThreads::Few);
+        isVideo && parser && (track.stream->codecpar->codec_id == AV_CODEC_ID_HEVC || pixels > 2048 * 1088);
+    auto opened = openDecoder(track.stream, isHeavy ? DecoderThreads::Many : DecoderThreads::Few, size, mostPixels);
+    if (pixels > mostPixels)
+        opened = mediaError(
+            QStringLiteral("Pictures of %1 × %2 are too large for a stream").arg(size.width()).arg(size.height()));
     track.hasFailed = !opened;
     if (opened) track.decoder = std::move(*opened);
     std::lock_guard lock(mutex_);

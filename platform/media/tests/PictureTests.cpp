@@ -127,20 +127,26 @@ TEST(Pictures, EachFieldOfAnInterlacedFilmGivesAWholePicture) {
     }
 }
 
+// A file that comes as a stream, from a sender that can wait.
+LiveStream feedFrom(QFile& film) {
+    return {.format = "mpegts",
+            .read = [&film](std::span<uint8_t> into) -> std::optional<size_t> {
+                const qint64 count = film.read(reinterpret_cast<char*>(into.data()), qint64(into.size()));
+                return count > 0 ? std::optional(size_t(count)) : std::nullopt;
+            },
+            .isStored = [] { return true; },
+            .isCancelled = [] { return false; },
+            .onPicture = [](const SampleBufferRef&) {},
+            .onSound = [](const SampleBufferRef&) {},
+            .onRemark = [](const QString&) {}};
+}
+
 TEST(Pictures, EachFieldOfAnInterlacedFeedGivesAWholePicture) {
     QFile film(movingBar("feed.ts", "mpeg2video -q:v 2"));
     ASSERT_TRUE(film.open(QIODevice::ReadOnly));
     std::vector<SampleBufferRef> pictures;
-    const LiveStream feed{.format = "mpegts",
-                          .read = [&](std::span<uint8_t> into) -> std::optional<size_t> {
-                              const qint64 count = film.read(reinterpret_cast<char*>(into.data()), qint64(into.size()));
-                              return count > 0 ? std::optional(size_t(count)) : std::nullopt;
-                          },
-                          .isStored = [] { return true; },
-                          .isCancelled = [] { return false; },
-                          .onPicture = [&](const SampleBufferRef& picture) { pictures.push_back(picture); },
-                          .onSound = [](const SampleBufferRef&) {},
-                          .onRemark = [](const QString&) {}};
+    LiveStream feed = feedFrom(film);
+    feed.onPicture = [&](const SampleBufferRef& picture) { pictures.push_back(picture); };
     ASSERT_TRUE(feed.play());
     ASSERT_FALSE(pictures.empty()); // a busy machine leaves some out
     const double begin = pictures[0]->presentationTime().seconds();
@@ -149,6 +155,20 @@ TEST(Pictures, EachFieldOfAnInterlacedFeedGivesAWholePicture) {
         const double passed = (picture->presentationTime().seconds() - begin) * 50;
         EXPECT_NEAR(placeOfBar(*picture).value_or(-1), place + step * int(std::lround(passed)), 1) << passed;
     }
+}
+
+// Some kilobytes, each picture of which would take 150 MB.
+TEST(Pictures, AFeedWithFarTooLargeOnesShowsNone) {
+    QFile film(clips().make("wall.ts", "-f lavfi -i color=s=8208x4400:r=5:d=0.4 -c:v libx264 -preset ultrafast"));
+    ASSERT_TRUE(film.open(QIODevice::ReadOnly));
+    int pictures = 0;
+    QStringList remarks;
+    LiveStream feed = feedFrom(film);
+    feed.onPicture = [&](const SampleBufferRef&) { ++pictures; };
+    feed.onRemark = [&](const QString& remark) { remarks.append(remark); };
+    (void)feed.play();
+    EXPECT_EQ(pictures, 0);
+    EXPECT_TRUE(remarks.join(' ').contains("8208 × 4400 are too large")) << qPrintable(remarks.join(' '));
 }
 
 // As ffmpeg hands over what it has gathered while it looked at the stream.
