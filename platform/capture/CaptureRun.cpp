@@ -22,12 +22,13 @@ Token CaptureRun::start(const QString& name, CaptureReceiver receiver, Attempt a
 
 void CaptureRun::repeat(const Attempt& attempt) {
     for (; !hasEnded_; alarm_.reset()) {
+        hasDelivered_ = false;
         const auto result = attempt(*this);
         if (result) continue;
         const bool isFinal = isFault(result.error(), CaptureFault::Refused);
         if (!std::exchange(isInOutage_, true) || isFinal) report(result.error());
         if (isFinal) return;
-        alarm_.wait(-1, RetryInterval);
+        if (!hasDelivered_) alarm_.wait(-1, RetryInterval); // else it mostly works again at once
     }
 }
 
@@ -40,6 +41,7 @@ bool CaptureRun::waitForTick(Seconds interval) {
 void CaptureRun::deliver(PixelBufferRef picture, uint64_t time, MediaTime duration) {
     if (!picture) return;
     isInOutage_ = false;
+    hasDelivered_ = true;
     SampleBufferRef sample = SampleBuffer::video(std::move(picture), {duration, MediaTime::fromNanoseconds(time)});
     std::unique_lock lock(mutex_);
     std::swap(waiting_, sample);

@@ -44,7 +44,7 @@ private:
     SampleBufferRef waiting_, dropped_;
 
     // The stream's thread alone.
-    bool isInOutage_ = false, hadBrokenPicture_ = false;
+    bool isInOutage_ = false, hadBrokenPicture_ = false, hasDelivered_ = false;
     Clock::time_point tick_;
 };
 

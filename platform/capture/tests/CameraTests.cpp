@@ -94,6 +94,17 @@ TEST(CaptureRun, TellsOfEachOutageOnceAndGivesUpWhenRefused) {
     EXPECT_EQ(tries, 7);
 }
 
+TEST(CaptureRun, AStreamThatBreaksOffBeginsAnewAtOnce) {
+    Received received;
+    std::atomic<int> tries = 0;
+    const Token stream = CaptureRun::start("test", received.receiver(), [&](CaptureRun& run) -> Result<void> {
+        if (++tries == 1) run.deliver(PixelBuffer::create({2, 2}));
+        return captureError(CaptureFault::Failed, {});
+    });
+    EXPECT_TRUE(testing::spinUntil([&] { return tries == 2; }, 1500));
+    EXPECT_FALSE(testing::spinUntil([&] { return tries > 2; }, 500)) << "without a picture it waits";
+}
+
 TEST(CaptureRun, ASlowReceiverGetsTheNewestAndMayEndTheStreamFromItsQueue) {
     const Queue queue("receiver");
     Semaphore sent;

@@ -118,6 +118,14 @@ TEST(V4L2Unpacker, DecodesJpegAlsoAfterRubbish) {
     EXPECT_NEAR(color.red(), 200, 4);
     EXPECT_NEAR(color.green(), 120, 4);
     EXPECT_NEAR(color.blue(), 40, 4);
+
+    // Some cameras never send the mark of its end, which tells for all others that they were cut short.
+    const std::vector<uint8_t> unmarked(jpeg.begin(), jpeg.end() - 2);
+    V4L2Unpacker other({1280, 720, V4L2_PIX_FMT_MJPEG});
+    for (int i = 0; i < 20; ++i) {
+        EXPECT_FALSE(unpacker.unpack(unmarked));
+        EXPECT_EQ(bool(other.unpack(unmarked)), i >= 9) << i;
+    }
 }
 
 TEST(V4L2Camera, KnowsAUsbCameraByItsSerialNumberElseByItsSocket) {

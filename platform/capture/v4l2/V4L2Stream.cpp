@@ -4,6 +4,7 @@
 #include "platform/capture/v4l2/V4L2Formats.h"
 #include "platform/capture/v4l2/V4L2Unpacker.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <sys/mman.h>
 
@@ -12,7 +13,8 @@ namespace vela {
 namespace {
 
 constexpr uint32_t Capture = V4L2_BUF_TYPE_VIDEO_CAPTURE, BufferCount = 4;
-constexpr Seconds LongestSilence(8); // cameras take some seconds to wake
+// Cameras take some seconds to wake, and pause for a moment when the light or signal changes.
+constexpr Seconds WakingTime(8), LongestPause(3);
 
 // The driver's stamp, unless it is of another clock.
 uint64_t timeOf(const v4l2_buffer& buffer) {
@@ -85,8 +87,9 @@ Result<std::optional<v4l2_buffer>> V4L2Stream::takeNewest() {
 
 Result<void> V4L2Stream::deliverTo(CaptureRun& run) {
     V4L2Unpacker unpacker(format_);
+    Clock::time_point deadline = Clock::now() + clockSpan(WakingTime); // of the next whole picture
     while (true) {
-        const auto woken = run.alarm().wait(node_.descriptor(), LongestSilence);
+        const auto woken = run.alarm().wait(node_.descriptor(), std::max(Seconds(0), Seconds(deadline - Clock::now())));
         if (woken == Alarm::Rung) return {};
         auto taken = takeNewest();
         if (!taken) return taken.error();
@@ -96,10 +99,14 @@ Result<void> V4L2Stream::deliverTo(CaptureRun& run) {
         const auto picture = buffer.flags & V4L2_BUF_FLAG_ERROR
                                  ? nullptr
                                  : unpacker.unpack(memory.first(std::min<size_t>(buffer.bytesused, memory.size())));
-        if (picture)
+        if (picture) {
             run.deliver(picture, timeOf(buffer), frameDuration_);
-        else
+            deadline = Clock::now() + clockSpan(LongestPause);
+        } else if (Clock::now() > deadline) { // only a new start helps
+            return captureError(CaptureFault::Failed, QStringLiteral("The camera sends only broken pictures."));
+        } else {
             run.reportBrokenPicture();
+        }
         if (!node_.call(VIDIOC_QBUF, &buffer)) return cameraError();
     }
 }

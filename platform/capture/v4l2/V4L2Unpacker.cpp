@@ -64,8 +64,13 @@ PixelBufferRef V4L2Unpacker::unpack(std::span<const uint8_t> bytes) {
 PixelBufferRef V4L2Unpacker::decode(std::span<const uint8_t> bytes) {
     if (!decoder_) return nullptr;
     const auto data = QByteArray::fromRawData(reinterpret_cast<const char*>(bytes.data()), qsizetype(bytes.size()));
-    // Without its end mark it was cut short on the way, and the decoder would fill it up with what it has.
-    if (std::string_view(data.data(), bytes.size()).rfind("\xff\xd9") == std::string_view::npos) return nullptr;
+    // Without its end mark it was cut short on the way, and the decoder would fill it up with what it has. But some
+    // cameras never send that mark.
+    constexpr int someAtLeast = 10;
+    if (std::string_view(data.data(), bytes.size()).rfind("\xff\xd9") != std::string_view::npos)
+        sendsEndMarks_ = true;
+    else if (sendsEndMarks_ || ++unmarked_ < someAtLeast)
+        return nullptr;
     const auto pictures = decoder_->decode(SampleBuffer::coded(jpegFormat, data, {{}, MediaTime::zero()}, true));
     return pictures && !pictures->empty() ? pictures->back()->image : nullptr;
 }

@@ -27,6 +27,8 @@ private:
     const v4l2_pix_format format_;
     const uint32_t subtype_;
     std::unique_ptr<VideoDecoder> decoder_;
+    bool sendsEndMarks_ = false;
+    int unmarked_ = 0; // pictures
 };
 
 } // namespace vela
