@@ -5,11 +5,14 @@
 #include "platform/data/Json.h"
 #include "platform/data/Values.h"
 
+#include <QUuid>
+
 namespace vela {
 
 namespace {
 
 const QString ErrorDomain = QStringLiteral("HYHTTPServer");
+thread_local bool isFromPanel = false;
 
 HttpServerAnswer documentAnswer(int status, const QVariantMap& document, HttpHeaders headers = {}) {
     headers.set("Content-Type", "application/vnd.api+json");
@@ -23,6 +26,23 @@ bool acceptsGzip(const HttpServerRequest& request) {
 }
 
 } // namespace
+
+const QByteArray& panelPass() {
+    static const QByteArray pass = QUuid::createUuid().toByteArray(QUuid::Id128);
+    return pass;
+}
+
+PanelRequest::PanelRequest(const HttpServerRequest& request) {
+    isFromPanel = request.headers.value("X-VelaCast-Panel") == panelPass();
+}
+
+PanelRequest::~PanelRequest() {
+    isFromPanel = false;
+}
+
+bool PanelRequest::isHere() {
+    return isFromPanel;
+}
 
 Error apiError(int status, const QString& description) {
     return Error::describing(ErrorDomain, status, description);

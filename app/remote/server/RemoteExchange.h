@@ -13,12 +13,25 @@ HttpServerAnswer errorAnswer(const Error& error);
 // What JSON cannot hold becomes null, however deep it lies.
 QVariant jsonValue(const QVariant& value);
 
+// Requests with it in the header "X-VelaCast-Panel" are presses of a panel at this machine, and so the operator's. Only
+// the hidden page that brings them about has it.
+const QByteArray& panelPass();
+// While one lives, this thread handles such a request.
+class PanelRequest {
+public:
+    explicit PanelRequest(const HttpServerRequest& request);
+    ~PanelRequest();
+    PanelRequest(const PanelRequest&) = delete;
+    static bool isHere();
+};
+
 // The one hop of a handler. It runs at once on the main thread itself; an exception reaches the caller. What it changes
-// is no step of the operator's undo.
+// is no step of the operator's undo, unless a panel has asked for it.
 template <typename F> auto resultFromMain(F&& block) {
     std::optional<std::invoke_result_t<F>> result;
-    dangerously_dispatch_sync_to_main_if_needed([&] {
-        const ChangesFromElsewhere remote;
+    dangerously_dispatch_sync_to_main_if_needed([&, isOperators = PanelRequest::isHere()] {
+        std::optional<ChangesFromElsewhere> remote;
+        if (!isOperators) remote.emplace();
         result.emplace(block());
     });
     return std::move(*result);

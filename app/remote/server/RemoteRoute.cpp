@@ -57,6 +57,7 @@ void routeChecked(const RemoteExchange& exchange) {
     const bool isApi = path.value(0) == "api" && path.value(1) == "v1";
     const QString file = route || isApi ? QString() : webRemoteFile(path);
     if (const auto access = checkAccess(request, !file.isEmpty()); !access) return exchange.sendError(access.error());
+    const PanelRequest ifFromPanel(request);
 
     if (route)
         return route->methods.contains(request.method) ? route->handler(exchange)

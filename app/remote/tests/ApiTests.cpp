@@ -5,6 +5,7 @@
 #include "app/core/sources/base/InputUndo.h"
 #include "app/core/sources/base/SourceFilters.h"
 #include "app/kinds/devices/HYDeviceManager.h"
+#include "app/remote/server/RemoteExchange.h"
 #include "platform/testing/LateFiles.h"
 
 #include <QElapsedTimer>
@@ -94,6 +95,19 @@ TEST_F(Api, WritesAndReadsInOneRequest) {
     EXPECT_TRUE(comesToBe(V, "live"));
     EXPECT_EQ(jsonText(get(L + "/?include=data.attributes&fields%5Battributes%5D=live-state")["data/attributes"]),
               R"({"live-state":"live"})");
+}
+
+// The panel lies beside the operator's keyboard.
+TEST_F(Api, APressOfAPanelIsTheOperatorsOwn) {
+    const QString layer = postLayer("lowerthirds");
+    const auto rename = [&](const QByteArray& pass) {
+        ask("PATCH", layer, R"({"name": ")" + QString::fromLatin1(pass.left(3)) + R"(x"})",
+            {{"X-VelaCast-Panel", pass}, {"Content-Type", "application/json"}});
+        endTurn();
+        return show->undoManager()->canUndo();
+    };
+    EXPECT_FALSE(rename("guessed"));
+    EXPECT_TRUE(rename(panelPass()));
 }
 
 TEST_F(Api, LeavesTheOperatorsUndoAlone) {

@@ -68,7 +68,11 @@ function parsed(text) {
 export async function request(method, path, body, patience = TIME_LIMIT[method] ?? TIME_LIMIT.other) {
     const limit = new AbortController();
     const timer = setTimeout(() => limit.abort(), patience);
-    const content = body && {body: JSON.stringify(body), headers: {'Content-Type': 'application/json'}};
+    const headers = {};
+    if (body) headers['Content-Type'] = 'application/json';
+    // Only where velaCast itself presses for a panel.
+    if (window.velaCastPanel) headers['X-VelaCast-Panel'] = window.velaCastPanel;
+    const content = {headers, ...body && {body: JSON.stringify(body)}};
     let answer, json;
     await entry;
     try {

@@ -5,6 +5,7 @@
 #include "app/remote/HYHTTPServer.h"
 #include "app/remote/control/surfaces/HYRemoteSurfaceManager.h"
 #include "app/remote/control/surfaces/PrintLine.h"
+#include "app/remote/server/RemoteExchange.h"
 #include "platform/data/Json.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
@@ -23,9 +24,10 @@ QString describe(const QVariant& value) {
     return QString::fromUtf8(writeJson(QVariantList{value}).valueOr("[undefined]").mid(1).chopped(1));
 }
 
-QString passwordScript() {
+QString startScript() {
     const QString hash = HYHTTPSecurityProvider::shared().hashedPassword();
-    return hash.isEmpty() ? hash : "window.velaCastPasswordSHA256 = '" + hash + "';";
+    return "window.velaCastPanel = '" + QString::fromLatin1(panelPass()) + "';" +
+           (hash.isEmpty() ? hash : "window.velaCastPasswordSHA256 = '" + hash + "';");
 }
 
 // The buttons that the page names; none unless it is a list of dictionaries.
@@ -83,7 +85,7 @@ void Interactor::setupWebview() {
     WebEngine* const engine = address.isEmpty() ? nullptr : WebEngine::shared();
     if (!engine) return;
     webView_ = engine->makePage(
-        {.isPrivate = true, .isMuted = true, .messageHandler = HandlerName, .startScript = passwordScript()});
+        {.isPrivate = true, .isMuted = true, .messageHandler = HandlerName, .startScript = startScript()});
     webView_->onMessage = [weak = weakOf(this)](const QVariant& body) {
         if (const auto self = weak.lock()) self->didReceive(body);
     };
