@@ -73,10 +73,10 @@ void HYHelpManager::openOnlineHelpForTopic(const QString& topic) const {
 
 void HYHelpManager::provideOnlineHelpFor(int provider) const {
     static const QHash<int, QString> topics{
-        {1, "HYHTConnectAccountSettings"}, {2, "HYHTYouTubeSettings"}, {3, "HYHTTwitchSettings"},
-        {4, "HYHTFacebookSettings"},       {5, "HYHTTwitterSettings"}, {6, "HYHTInstagramSettings"},
-        {7, "HYHTPeriscopeSettings"},      {8, "HYHTBoxCastSettings"}, {10, "HYHTScreen9AccountSettings"},
-        {11, "HYHTZoomAccountSettings"},
+        {1, "HYHTConnectAccountSettings"}, {2, "HYHTYouTubeSettings"},       {3, "HYHTTwitchSettings"},
+        {4, "HYHTFacebookSettings"},       {5, "HYHTTwitterSettings"},       {6, "HYHTInstagramSettings"},
+        {7, "HYHTPeriscopeSettings"},      {8, "HYHTBoxCastSettings"},       {10, "HYHTScreen9AccountSettings"},
+        {11, "HYHTZoomAccountSettings"},   {13, "HYHTVimeoAccountSettings"},
     };
     if (topics.contains(provider)) openOnlineHelpForTopic(topics[provider]);
 }

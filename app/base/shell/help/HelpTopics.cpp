@@ -62,6 +62,7 @@ extern const HelpTopic helpTopics[] = {
     {"HYHTConnectAccountSettings", "<NMOnlineHelpBaseURLV6>nemba-connect", accounts},
     {"HYHTZoomAccountSettings", "<NMOnlineHelpBaseURLV6>zoom-meeting", accounts},
     {"HYHTScreen9AccountSettings", "<NMOnlineHelpBaseURLV6>accounts", accounts},
+    {"HYHTVimeoAccountSettings", "<NMOnlineHelpBaseURLV6>accounts", accounts},
     {"HYHTVelaDialUISettings", "<NMOnlineHelpBaseURLV6>sources-input/veladial/veladial-web-client-customisation/",
      calls},
     {"HYHTFacebookSettingsGroups", "<NMOnlineHelpBaseURL>facebook-live#section-streaming-to-groups", accounts},

@@ -28,7 +28,8 @@ private:
         addText("Device:", card ? card->displayName : QString());
         addText("Video format:", formatName(settings->videoFormatDescription));
         addText("Audio format:", formatName(settings->audioFormatDescription, "None"));
-        addText("Keying:", settings->keyingMode);
+        const auto own = settings->deckLinkDevice(); // which may not be able to do what was set
+        addText("Keying:", own && output_->isActive() ? own->playbackSettings().keyingMode : settings->keyingMode());
         if (settings->isKeyingInternally()) addText("Video input:", settings->videoInputConnection);
         droppedFrames_ = addText("Dropped frames:", "0");
         form.help(helpButton("HYHTPlaybackSettings"));
