@@ -224,11 +224,12 @@ void HYDocumentTemplatePickerViewController::handleFileAction(HYFileAction actio
     if (action == HYFileAction::revealInFinder) {
         revealFiles({url.toLocalFile()});
     } else if (action == HYFileAction::moveToTrash) {
-        fileActionDidEnd(moveToTrash(url.toLocalFile()).error());
+        fileActionDidEnd(moveToTrash(url.toLocalFile()).error(), "The template could not be moved to the trash.");
     } else if (auto* item = dynamic_cast<Item*>(list_->viewAt(list_->rowOf(row)))) {
         item->beginRenaming([self = refOf(this), url](const QString& name) {
             self->list_->setFocus();
-            if (name != templateName(url)) self->fileActionDidEnd(renameTemplate(url, name).error());
+            if (name != templateName(url))
+                self->fileActionDidEnd(renameTemplate(url, name).error(), "The template could not be renamed.");
         });
     }
 }
@@ -245,10 +246,9 @@ void HYDocumentTemplatePickerViewController::userDraggedNewTemplate(const QUrl& 
         import({});
 }
 
-void HYDocumentTemplatePickerViewController::fileActionDidEnd(const Error& error) {
+void HYDocumentTemplatePickerViewController::fileActionDidEnd(const Error& error, const QString& failure) {
     if (error)
-        Alert("The template creation failed.", error.localizedDescription())
-            .beginSheet(view()->window(), [](int, bool) {});
+        Alert(failure, error.localizedDescription()).beginSheet(view()->window(), [](int, bool) {});
     else
         reloadTemplates();
 }

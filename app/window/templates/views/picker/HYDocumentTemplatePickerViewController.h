@@ -45,7 +45,7 @@ private:
     void handleFileAction(HYFileAction action, const Ref<Row>& row);
     void userDraggedNewTemplate(const QUrl& url);
     // Reloads, or tells the user what went wrong.
-    void fileActionDidEnd(const Error& error);
+    void fileActionDidEnd(const Error& error, const QString& failure = "The template creation failed.");
 
     HYDocumentTemplateViewModel templateViewModel_;
     HYiOSSchemePresentationAnimator newDocumentAnimator_;
