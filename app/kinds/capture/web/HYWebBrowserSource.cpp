@@ -9,9 +9,11 @@
 #include "app/kinds/capture/web/PageClick.h"
 #include "app/kinds/capture/web/WebPageHost.h"
 #include "platform/data/UserDefaults.h"
+#include "platform/object/UndoManager.h"
 #include "platform/threads/MainThread.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/WindowController.h"
+#include "platform/ui/windows/Stacking.h"
 #include "platform/web/WebEngine.h"
 
 namespace vela {
@@ -132,6 +134,7 @@ void HYWebBrowserSource::startWith(const QString& address) {
 bool HYWebBrowserSource::openWebsitePanel() {
     if (!windowController || !hasDisplay() || isCleanedUp() || !pageHost_->page()) return false;
     if (!browserWindow_) browserWindow_ = windowController(refOf(this));
+    const QuietOpening leavesKeyboard(ChangesFromElsewhere::areHere()); // a phone or a script may have asked for it
     browserWindow_->showWindow();
     return true;
 }

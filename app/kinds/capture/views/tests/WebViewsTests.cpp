@@ -3,6 +3,7 @@
 #include "app/kinds/capture/tests/WebSourceTest.h"
 #include "app/kinds/capture/views/web/HYWebBrowserWindowSettingsViewController.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/object/UndoManager.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/PopUpButton.h"
 #include "platform/ui/TextField.h"
@@ -98,6 +99,33 @@ TEST_F(WebViews, ATypedAddressStaysWhereverThePageGoes) {
 }
 
 // Two pages of one server, and one whose address brings the login along.
+// Tells whether the last window that opened leaves the keyboard where it is.
+class QuietWatch : public QObject {
+public:
+    QuietWatch() { qApp->installEventFilter(this); }
+    std::optional<bool> isQuiet;
+
+private:
+    bool eventFilter(QObject* object, QEvent* event) override {
+        const auto* window = event->type() == QEvent::Show ? qobject_cast<QWidget*>(object) : nullptr;
+        if (window && window->isWindow()) isQuiet = window->testAttribute(Qt::WA_ShowWithoutActivating);
+        return false;
+    }
+};
+
+TEST_F(WebViews, ARequestFromElsewhereLeavesTheKeyboardWhereItIs) {
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows({0, 0}, red));
+    for (const bool isPhone : {true, false}) {
+        std::optional<ChangesFromElsewhere> phone;
+        if (isPhone) phone.emplace();
+        const QuietWatch watch;
+        ASSERT_TRUE(source->performAction("openwebbrowser"));
+        EXPECT_EQ(watch.isQuiet, isPhone);
+        source->closeWebsitePanel();
+    }
+}
+
 TEST_F(WebViews, APageWithALoginAsksInTheBrowserAndTheShowKeepsIt) {
     testing::LocalServer guarded([](const testing::LocalServer::Request& request,
                                     testing::LocalServer::Client& client) {
