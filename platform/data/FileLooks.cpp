@@ -5,6 +5,7 @@
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
 #include "platform/threads/MainTurn.h"
+#include "platform/threads/Waits.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -199,11 +200,16 @@ FarVolume& farVolumeAt(const QByteArray& path) {
     return *volume;
 }
 
-// Tests that ask for it find the user's files, which they make in the temporary folder, on a disk that has to wake up:
-// what may come later does.
+// Tests make the user's files in the temporary folder.
+bool isUsersInTest(const QString& path) {
+    static const bool isTest = qEnvironmentVariableIsSet("VELA_END_AT_BROKEN_PROMISE");
+    return isTest && isMainThread() && path.startsWith(QDir::tempPath());
+}
+
+// Those that ask for it find these files on a disk that has to wake up: what may come later does.
 bool comesLater(const QString& path) {
     static const bool isWanted = qEnvironmentVariableIsSet("VELA_TEST_LATE");
-    return isWanted && isMainThread() && path.startsWith(QDir::tempPath());
+    return isWanted && isUsersInTest(path);
 }
 
 FarVolume* farVolumeOf(const QString& path) {
@@ -243,13 +249,14 @@ QByteArray farMountPath(const QString& path) {
     return far;
 }
 
-FilePresence presenceOfFile(const QString& path, Seconds patience, const std::function<void(FilePresence)>& late) {
+FilePresence presenceOfFile(const QString& path, Seconds patience, const std::function<void(FilePresence)>& late,
+                            std::source_location place) {
     const auto look = [path] {
         const QFileInfo file(path);
         const bool isThere = (file.isFile() || file.isDir()) && file.isReadable();
         return isThere ? FilePresence::There : FilePresence::Missing;
     };
-    return lookAtFile(path, patience, look, late).value_or(FilePresence::Silent);
+    return lookAtFile(path, patience, look, late, place).value_or(FilePresence::Silent);
 }
 
 bool isFarFile(const QString& path) {
@@ -266,7 +273,8 @@ Seconds silenceOfFile(const QString& path) {
     return volume ? volume->silence() : Seconds(0);
 }
 
-bool endsInTime(const Queue& queue, Seconds patience) {
+bool endsInTime(const Queue& queue, Seconds patience, std::source_location place) {
+    mayWait(patience, place);
     const auto ended = std::make_shared<std::promise<void>>();
     queue.async([ended] { ended->set_value(); });
     return ended->get_future().wait_for(patience) == std::future_status::ready;
@@ -288,8 +296,14 @@ QStringList removableVolumes() {
     return paths;
 }
 
-bool lookInTime(const QString& path, Seconds patience, const Block& look, const Block& late) {
+bool lookInTime(const QString& path, Seconds patience, const Block& look, const Block& late,
+                std::source_location place) {
     FarVolume* const volume = farVolumeOf(path);
+    // The main thread waits for a busy disk only when a late answer would be lost.
+    const bool waitsForBusyDisk = patience > Seconds(0) && (!late || !isMainThread());
+    const Seconds busyPatience = std::max(patience, livingPatience);
+    if (volume || isUsersInTest(path))
+        mayWait(2 * patience + (waitsForBusyDisk ? patience + busyPatience : Seconds(0)), place);
     if (!volume && late && patience < playingPatience && comesLater(path)) {
         Queue(QStringLiteral("lateFile")).async([look, late] {
             look();
@@ -326,10 +340,8 @@ bool lookInTime(const QString& path, Seconds patience, const Block& look, const 
     const auto isOverWithin = [&](Seconds time) {
         return wait->came.wait_for(lock, time, [&] { return wait->isOver; });
     };
-    // The main thread waits for a busy disk only when a late answer would be lost.
-    const bool mayWait = patience > Seconds(0) && (!late || !isMainThread());
-    const bool isInTime = isOverWithin(patience) ||
-                          (mayWait && volume->answers(patience) && isOverWithin(std::max(patience, livingPatience)));
+    const bool isInTime =
+        isOverWithin(patience) || (waitsForBusyDisk && volume->answers(patience) && isOverWithin(busyPatience));
     wait->isGivenUp = !isInTime;
     if (!isInTime) volume->noteLate(wait, begin);
     return isInTime;

@@ -132,6 +132,10 @@ void MainTurn::watch() {
     MainTurns::shared().watch();
 }
 
+bool MainTurn::isUnderWay() {
+    return isMainThread() && MainTurns::shared().innermost;
+}
+
 static thread_local int safeLooks = 0;
 
 SafeFileLook::SafeFileLook() {
@@ -141,9 +145,9 @@ SafeFileLook::~SafeFileLook() {
     --safeLooks;
 }
 
-// For platform/testing/FileTraps.cpp, which finds it by its name. What a test does beside the event loop is its own.
+// For platform/testing/FileTraps.cpp, which finds it by its name.
 extern "C" bool velaMayTouchFiles() {
-    return safeLooks > 0 || !isMainThread() || !MainTurns::shared().innermost;
+    return safeLooks > 0 || !MainTurn::isUnderWay();
 }
 
 } // namespace vela

@@ -21,6 +21,8 @@ public:
 
     // Logs those that go on for seconds, from now on.
     static void watch();
+    // Whether the caller is part of one. What a test does beside the event loop is its own.
+    static bool isUnderWay();
 
     // What is done: the function that made a block, or the receiver of an event and its type.
     struct Work {

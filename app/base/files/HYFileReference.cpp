@@ -167,8 +167,9 @@ HYFileStatus HYFileReference::checkFileStatus(Seconds patience) {
             if (self && self->fileStatus() == HYFileStatusSilent && self->fileURL() == url)
                 self->storePlace(url, presence == FilePresence::There ? status : HYFileStatusMissing);
         };
-        const auto look = isCopied && status == HYFileStatusFound ? presenceOfCopy : presenceOfFile;
-        const FilePresence presence = look(url.toLocalFile(), patience, late);
+        const FilePresence presence = isCopied && status == HYFileStatusFound
+                                          ? presenceOfCopy(url.toLocalFile(), patience, late)
+                                          : presenceOfFile(url.toLocalFile(), patience, late);
         if (presence == FilePresence::Missing) continue;
         return storePlace(url, presence == FilePresence::There ? status : HYFileStatusSilent);
     }

@@ -3,6 +3,7 @@
 #include "platform/threads/Guard.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/RunLoopThread.h"
+#include "platform/threads/Waits.h"
 
 namespace vela {
 
@@ -46,6 +47,7 @@ bool ShowEngine::renderingIsRunning() const {
 }
 
 bool ShowEngine::waitUntilStopped(double timeout) {
+    mayWait(Seconds(timeout));
     std::unique_lock lock(stateMutex_);
     return stateChanged_.wait_for(lock, clockSpan(Seconds(timeout)), [this] { return !renderingIsRunning_; });
 }

@@ -12,6 +12,7 @@
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
+#include "platform/threads/Waits.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/FilePanels.h"
 
@@ -73,7 +74,9 @@ void NetworkSource::cleanup() {
     std::unique_lock lock(mutex_);
     const std::future<void> end = std::move(lastEnd_);
     lock.unlock();
-    if (end.valid()) end.wait_for(std::chrono::milliseconds(500)); // the program may be about to end
+    constexpr Seconds patience(0.5); // the program may be about to end
+    mayWait(patience);
+    if (end.valid()) end.wait_for(patience);
 }
 
 MediaTime NetworkSource::expectedFrameRate() const {

@@ -60,6 +60,19 @@ TEST(FileLooks, NobodyWaitsLongForASilentVolume) {
     EXPECT_EQ(presenceOfFile(file, Seconds(60)), FilePresence::There);
 }
 
+TEST(FileLooks, AreGivenSomethingForLateAnswersByTheMainThread) {
+    const auto lookInATurn = [](const std::function<void(FilePresence)>& late) {
+        bool isOver = false;
+        Queue::main().async([&] {
+            presenceOfFile(QDir::tempPath(), briefPatience, late);
+            isOver = true;
+        });
+        ASSERT_TRUE(testing::spinUntil([&] { return isOver; }));
+    };
+    lookInATurn([](FilePresence) {});
+    EXPECT_DEATH(lookInATurn({}), "AreGivenSomething.* wants more patience than the main thread has");
+}
+
 TEST(FileLooks, AWatchedFolderThatIsSilentHoldsUpNoOtherWatcher) {
     testing::SilentVolume volume;
     if (!volume.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
