@@ -6,6 +6,7 @@
 #include "app/core/layers/templates/HYLayerTemplate.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/outputs/HYOutputDestinationTemplate.h"
+#include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/rendering/compositions/HYFilter.h"
 #include "app/core/rendering/templates/HYFilterTemplateRepository.h"
 #include "app/core/sources/base/SourceFilters.h"
