@@ -15,14 +15,18 @@
 #include "app/core/sources/templates/HYSourceTemplatesRepository.h"
 #include "app/core/undo/HYUndoManager.h"
 #include "libs/foundation/Strings.h"
+#include "platform/threads/MainThread.h"
+
+#include <list>
 
 namespace vela::testing {
 namespace {
 
-enum Use : unsigned { Undo = 1, Duplicate = 2, Paste = 4, Delete = 8, Save = 16, Template = 32 };
+enum Use : unsigned { Undo = 1, Duplicate = 2, Paste = 4, Delete = 8, Save = 16, Template = 32, Show = 64 };
 const std::map<Use, const char*> nameOf{{Undo, "undo and redo"},           {Duplicate, "a duplicate"},
                                         {Paste, "a copy in another show"}, {Delete, "undo of its deletion"},
-                                        {Save, "saving and opening"},      {Template, "a show from a template"}};
+                                        {Save, "saving and opening"},      {Template, "a show from a template"},
+                                        {Show, "whoever shows it"}};
 
 // What is not kept, and what a user meets, or why it is meant so. Whoever mends one takes it out. A property may have
 // its class in front.
@@ -133,6 +137,50 @@ QStringList propertiesOf(Object& thing, const QString& before = {}) {
     }
     return paths;
 }
+
+// What windows and phones show of a thing, also what it works out from the properties of others. They look again only
+// when they are told: so each value is the one that was there when its observers heard of it last.
+class Shown {
+public:
+    explicit Shown(const Ref<Object>& thing) : thing_(thing) {
+        const QStringList answers{"name",  "hasVideo", "hasAudio", "summaryLine",      "isAvailableForUse",
+                                  "ready", "summary",  "missing",  "readyForStreaming"};
+        for (const QString part : {"", "settings.", "settings.selectedStreamingService."}) {
+            const auto owner = part.isEmpty() ? thing : thing->valueForKeyPath(part.chopped(1)).value<Ref<Object>>();
+            if (!owner) break;
+            for (const QString& key : owner->keys() + answers)
+                if (another(owner->valueForKey(key)).isValid()) follow(part + key);
+        }
+    }
+    QString className() const { return thing_->className(); }
+    // Those of which observers have not heard, with what they show instead.
+    std::map<QString, QVariant> takeOutdated() {
+        std::map<QString, QVariant> outdated;
+        const auto look = [&] {
+            outdated.clear();
+            for (const auto& [path, value] : *values_)
+                if (!isSame(value, thing_->valueForKeyPath(path))) outdated[path] = value;
+            return outdated.empty();
+        };
+        if (!look()) spinUntil(look, 3000); // another thread may be about to tell
+        for (const auto& [path, value] : outdated) (*values_)[path] = thing_->valueForKeyPath(path);
+        return outdated;
+    }
+
+private:
+    void follow(const QString& path) {
+        const auto look = [thing = thing_.get(), path, values = std::weak_ptr(values_)] {
+            if (const auto kept = values.lock()) (*kept)[path] = thing->valueForKeyPath(path);
+        };
+        look();
+        tokens_.push_back(
+            thing_->observe(path, New, [look](const Change&) { dispatch_async_to_main_if_needed(look); }));
+    }
+
+    const Ref<Object> thing_;
+    const std::shared_ptr<std::map<QString, QVariant>> values_ = std::make_shared<std::map<QString, QVariant>>();
+    std::vector<Token> tokens_;
+};
 
 class Kept : public DocumentTest {
 protected:
@@ -297,12 +345,19 @@ protected:
 };
 
 TEST_F(Kept, WhatWasSetOutlastsWhatTheMenusDo) {
+    std::list<Shown> shown;
+    for (const Thing& thing : things) shown.emplace_back(find(thing.identifier));
     for (Thing& thing : things) {
         const auto object = find(thing.identifier);
         for (const QString& path : propertiesOf(*object))
             if (change(*object, path)) thing.values[path];
         endTurn();
+        for (Shown& each : shown)
+            for (const auto& [value, former] : each.takeOutdated())
+                isNotKept(Show, each.className() + '.' + value,
+                          textOf(former) + " stays there after changes of " + thing.className.toStdString());
     }
+    shown.clear();
     for (Thing& thing : things) // one value may have changed another
         for (auto [path, value] : thing.values.asKeyValueRange()) value = valueOf(*find(thing.identifier), path);
 
