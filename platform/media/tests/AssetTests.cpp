@@ -99,8 +99,7 @@ TEST(ImageGenerator, TurnsPicturesUprightAndFitsThem) {
     } cases[] = {{90, 2, {45, 80}}, {270, 1, {45, 80}}, {180, 4, {80, 45}}, {0, 3, {80, 45}}};
     for (auto& [rotate, orientation, size] : cases) {
         SCOPED_TRACE(rotate);
-        const QString path = clips.make(QString("turned%1.mov").arg(rotate),
-                                        QString("-i %1 -c copy -metadata:s:v:0 rotate=%2").arg(upright).arg(rotate));
+        const QString path = clips.makeTurned(QString("turned%1.mov").arg(rotate), upright, rotate);
         auto asset = Asset::open(path);
         ASSERT_TRUE(asset);
         EXPECT_EQ((*asset)->firstTrack(MediaType::Video)->orientation(), orientation);

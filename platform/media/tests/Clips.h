@@ -5,6 +5,8 @@
 #include <QFile>
 #include <QProcess>
 #include <QTemporaryDir>
+#include <QtEndian>
+#include <QtMath>
 #include <gtest/gtest.h>
 
 namespace vela {
@@ -23,6 +25,21 @@ public:
                                                     arguments.split(' ', Qt::SkipEmptyParts) + QStringList{file});
         if (!process.waitForFinished(120000) || process.exitCode() != 0)
             ADD_FAILURE() << "ffmpeg: " << process.readAll().constData();
+        return file;
+    }
+
+    // A copy of the film that is to be shown turned. The command's own option for that differs from version to version.
+    QString makeTurned(const QString& name, const QString& film, int degrees) const {
+        const QString file = make(name, "-i " + film + " -c copy");
+        QFile movie(file);
+        EXPECT_TRUE(movie.open(QFile::ReadWrite));
+        const qint64 matrix = movie.readAll().indexOf("tkhd") + 44;
+        const double angle = qDegreesToRadians(double(degrees));
+        for (const auto& [place, value] :
+             {std::pair(0, std::cos(angle)), {4, -std::sin(angle)}, {12, std::sin(angle)}, {16, std::cos(angle)}}) {
+            const qint32 bytes = qToBigEndian(qint32(std::lround(value * 65536)));
+            EXPECT_TRUE(movie.seek(matrix + place) && movie.write(reinterpret_cast<const char*>(&bytes), 4) == 4);
+        }
         return file;
     }
 

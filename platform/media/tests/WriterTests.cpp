@@ -214,7 +214,7 @@ TEST(MovieWriter, NeedsNothingOfTheFileToFinishIt) {
 
 TEST(MovieWriter, RefusesWhatTheContainerCannotHold) {
     Clips clips;
-    const auto pcm = AudioStreamDescription::planarFloat(48000, 2);
+    const auto pcm = AudioStreamDescription::interleaved(48000, 2, 8); // more bits are allowed since FFmpeg 6
     EXPECT_FALSE(record(clips.path("a.m4a"), {"", 0, pcm}));
     EXPECT_FALSE(record(clips.path("b.mp4"), {"", fourCharCode("apcn"), {}}));
     EXPECT_FALSE(record(clips.path("c.m4a"), {"", fourCharCode("avc1"), {}}));

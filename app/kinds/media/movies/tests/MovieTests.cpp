@@ -289,7 +289,7 @@ TEST_F(Movie, ThePictureWaitsForSoundThatIsHeldBack) {
 
 TEST_F(Movie, ATurnedFilmIsShownUpright) {
     const Clips clips;
-    open(clips.make("turned.mov", "-i " + film() + " -c copy -metadata:s:v:0 rotate=90"), HYMoviePlaybackModePlayOnce);
+    open(clips.makeTurned("turned.mov", film(), 90), HYMoviePlaybackModePlayOnce);
     EXPECT_EQ(source->expectedVideoFrameSize(), QSize(180, 320));
     source->playbackRange = TimeRange{{1001, 30000}, {1, 2}}; // picture 1 is white at its left edge
     source->activateForRenderingTarget(HYRenderingTargetProgram);
