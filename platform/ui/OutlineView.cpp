@@ -59,8 +59,10 @@ void OutlineView::readRows(const Ref<Object>& parent, int level, std::vector<Row
 }
 
 void OutlineView::reloadData() {
-    for (Row& row : rows_) recycle(row.view);
-    rows_.clear();
+    for (Row& row : rows_) {
+        recycle(row.view);
+        row.height = 0;
+    }
     replaceRows(false);
 }
 
@@ -84,14 +86,16 @@ void OutlineView::replaceRows(bool animated) {
         row.height = old->second->height;
     }
     for (Row& row : rows_) recycle(row.view);
+    const Ref<Object> clicked = itemAt(clickedRow_), anchor = itemAt(anchorRow_);
     rows_ = std::move(rows);
+    clickedRow_ = rowOf(clicked);
+    if (const int row = rowOf(anchor); row >= 0) anchorRow_ = row;
 
     QList<Ref<Object>> kept;
     for (const auto& item : selected_)
         if (rowOf(item) >= 0) kept.append(item);
-    const int firstGone = anchorRow_;
     if (kept.isEmpty() && !emptySelection_ && !rows_.empty())
-        kept.append(itemAt(std::clamp(firstGone, 0, rowCount() - 1)));
+        kept.append(itemAt(std::clamp(anchorRow_, 0, rowCount() - 1)));
     layOut();
     for (Row& row : rows_)
         if (!animated || row.shownTop < 0) row.shownTop = row.top;

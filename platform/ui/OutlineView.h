@@ -91,7 +91,7 @@ public:
     void setAllowsEmptySelection(bool allows) { emptySelection_ = allows; }
     // What a context menu acts on: the selection when the clicked row is in it, else that row alone.
     QList<Ref<Object>> clickedItems() const;
-    int clickedRow() const { return clickedRow_; }
+    int clickedRow() const { return clickedRow_; } // follows its item, and is -1 when that has gone
     void scrollToRow(int row, bool animated = false);
     void setIndentation(int points) { indentation_ = points; }
 

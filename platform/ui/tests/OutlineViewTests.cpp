@@ -111,6 +111,29 @@ TEST(OutlineView, KeepsTheSelectionWhileRowsComeGoAndMove) {
     EXPECT_EQ(view.levelOf(3), 1);
 }
 
+// A phone may add and remove sources while the operator's menu is open.
+TEST(OutlineView, AContextMenuAndAnAnchorStayWithTheirRow) {
+    Source source;
+    for (const char* name : {"a", "b", "c", "d", "e"}) source.add(name);
+    const auto b = source.top[1], c = source.top[2];
+    OutlineView view;
+    view.resize(300, 240);
+    view.setSource(&source);
+    view.show();
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.rectOf(1).center());
+    QTest::mouseClick(view.viewport(), Qt::RightButton, {}, view.rectOf(2).center());
+    source.add("new", 0);
+    view.updateChildren();
+    EXPECT_EQ(view.clickedItems(), QList<Ref<Object>>{c});
+    view.reloadData();
+    EXPECT_EQ(view.clickedRow(), 3);
+    source.top.removeOne(c);
+    view.updateChildren(); // new a b d e
+    EXPECT_TRUE(view.clickedItems().isEmpty());
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, Qt::ShiftModifier, view.rectOf(3).center());
+    EXPECT_EQ(view.selectedItems(), (QList<Ref<Object>>{b, source.top[3]}));
+}
+
 TEST(OutlineView, TakesADropOfSeveralItemsBetweenRows) {
     Source source;
     for (auto name : {"a", "b", "c"}) source.add(name);

@@ -15,14 +15,14 @@ HYSourceRepositoryOutlineView::HYSourceRepositoryOutlineView(QWidget* parent) : 
 }
 
 QList<Ref<Object>> HYSourceRepositoryOutlineView::targetItems() const {
-    return menuRow() >= 0 ? clickedItems() : selectedItems();
+    return isMenuOnRow_ ? clickedItems() : selectedItems();
 }
 
 void HYSourceRepositoryOutlineView::contextMenuEvent(QContextMenuEvent* event) {
     const QPointer self(this);
-    isMenuOpen_ = true;
+    isMenuOnRow_ = rowForMenu(*event) >= 0;
     HYTableView::contextMenuEvent(event);
-    if (self) isMenuOpen_ = false;
+    if (self) isMenuOnRow_ = false;
 }
 
 void HYSourceRepositoryOutlineView::dragLeaveEvent(QDragLeaveEvent* event) {

@@ -10,10 +10,10 @@ class HYSourceRepositoryOutlineView : public HYTableView {
 public:
     explicit HYSourceRepositoryOutlineView(QWidget* parent = nullptr);
 
-    // What commands act on: while a context menu is open the clicked items, else the selected ones.
+    // What commands act on: while the context menu of a row is open the clicked items, else the selected ones.
     QList<Ref<Object>> targetItems() const;
     // The row on which the open context menu was asked for; -1 without one.
-    int menuRow() const { return isMenuOpen_ ? clickedRow() : -1; }
+    int menuRow() const { return isMenuOnRow_ ? clickedRow() : -1; }
 
 Q_SIGNALS:
     void dragEnded();
@@ -25,7 +25,7 @@ protected:
     void dropEvent(QDropEvent*) override;
 
 private:
-    bool isMenuOpen_ = false;
+    bool isMenuOnRow_ = false; // which may have gone meanwhile
 };
 
 } // namespace vela
