@@ -9,6 +9,7 @@
 #include "platform/ui/windows/Stacking.h"
 
 #include <QApplication>
+#include <QBasicTimer>
 #include <QCloseEvent>
 #include <QMenuBar>
 #include <QScreen>
@@ -93,13 +94,15 @@ public:
         switch (event->type()) {
         case QEvent::Move:
         case QEvent::Resize:
-            controller->saveFrame();
+            saving_.start(settlingMilliseconds, this);
             return false;
         case QEvent::Close:
             if (!controller->windowShouldClose()) {
                 event->ignore();
                 return true;
             }
+            if (saving_.isActive()) controller->saveFrame();
+            saving_.stop();
             controller->endSheet(WindowController::SheetCancelled);
             controller->windowWillClose();
             NotificationCenter::shared().post(WindowWillCloseNotification, controller.get());
@@ -110,6 +113,11 @@ public:
     }
 
 private:
+    void timerEvent(QTimerEvent*) override {
+        saving_.stop();
+        if (const auto controller = controller_.lock()) controller->saveFrame();
+    }
+
     // Window managers know where a sheet belongs.
     void placeWhenNew(QWidget* window) {
         const bool isSheet = window->parentWidget() && window->windowModality() != Qt::NonModal;
@@ -121,6 +129,9 @@ private:
     }
 
     Weak<WindowController> controller_;
+    // Some window managers give a window its size on a full screen before they say that it fills it.
+    static constexpr int settlingMilliseconds = 300;
+    QBasicTimer saving_;
     bool isPlaced_ = false;
 };
 
@@ -198,7 +209,8 @@ void WindowController::setFrameAutosaveName(const QString& name) {
 }
 
 void WindowController::saveFrame() {
-    if (!autosaveName_.isEmpty() && isVisible()) saveWindowFrame(window_, autosaveName_);
+    const bool fillsScreen = window_ && window_->windowState() & (Qt::WindowMaximized | Qt::WindowFullScreen);
+    if (!autosaveName_.isEmpty() && isVisible() && !fillsScreen) saveWindowFrame(window_, autosaveName_);
 }
 
 void WindowController::setIdentifier(const QString& identifier) {

@@ -1,3 +1,4 @@
+#include "platform/data/UserDefaults.h"
 #include "platform/testing/Testing.h"
 #include "platform/threads/MainThread.h"
 #include "platform/ui/Alert.h"
@@ -240,6 +241,26 @@ TEST(Windows, AStoredFrameOpensInsideTheScreen) {
             EXPECT_EQ(window.geometry(), stored);
         }
     }
+}
+
+TEST(Windows, OneThatFillsTheScreenKeepsItsOwnFrame) {
+    const QString key = "NSWindow Frame velaFillTest";
+    const auto stored = [&] { return UserDefaults::standard().stringValue(key); };
+    setHasDisplay(true);
+    const auto controller = make<WindowController>();
+    controller->setFrameAutosaveName("velaFillTest");
+    controller->window()->setGeometry(50, 60, 300, 200);
+    controller->showWindow();
+    EXPECT_TRUE(testing::spinUntil([&] { return !stored().isEmpty(); }));
+    const QString own = stored();
+    controller->window()->setGeometry(QApplication::primaryScreen()->geometry());
+    QCoreApplication::processEvents();
+    controller->window()->showMaximized(); // some window managers tell it in this order
+    testing::spinUntil([] { return false; }, 600);
+    EXPECT_EQ(stored(), own);
+    controller->close();
+    EXPECT_EQ(stored(), own);
+    setHasDisplay(false);
 }
 
 TEST(Windows, NewOnesLeaveFreeWhatStandsLeftOfTheirAreaAndAboveIt) {
