@@ -2,6 +2,7 @@
 
 #include "platform/capture/ScreenCapturing.h"
 #include "platform/capture/portal/PipeWireReader.h"
+#include "platform/capture/portal/SessionLock.h"
 #include "platform/data/UserDefaults.h"
 
 #include <QUuid>
@@ -36,6 +37,11 @@ void updateToken(const QString& choice, const QString& token) {
     });
 }
 
+// A desktop that is locked ends what it shares, and says that it is locked at the same time.
+bool hasLocked(const CaptureRun& run) {
+    return isSessionLocked() || (run.alarm().wait(-1, Seconds(0.5)) != Alarm::Rung && isSessionLocked());
+}
+
 } // namespace
 
 // A dialog that is still open stays: its answer no longer counts. It may lie hidden behind other windows.
@@ -60,6 +66,8 @@ Token PortalScreens::start(PortalSession::Kind kind, DisplayRequest request, Cap
 }
 
 Result<void> PortalScreens::attempt(CaptureRun& run, PortalSession::Kind kind, const DisplayRequest& request) {
+    while (isSessionLocked()) // it would refuse, or show its dialog afterwards
+        if (run.alarm().wait(-1, Seconds(1)) == Alarm::Rung) return {};
     const auto question = std::make_shared<Question>();
     const auto choice = choiceNamed(request.choice);
     choice->queue.async([this, self = shared_from_this(), weak = std::weak_ptr(question), kind,
@@ -78,6 +86,7 @@ Result<void> PortalScreens::attempt(CaptureRun& run, PortalSession::Kind kind, c
     PipeWireReader reader(run, *grant->pipeWire, grant->node, request.area);
     const auto result = reader.read([&] { return question->session.hasClosed(); });
     if (result || !question->session.wasStopped()) return result;
+    if (hasLocked(run)) return captureError(CaptureFault::Missing, QStringLiteral("The desktop is locked."));
     storeToken(choice, {});
     choice->isRefused = true;
     return captureError(CaptureFault::Refused, QStringLiteral("Sharing was stopped on the desktop."));
