@@ -8,10 +8,16 @@
 
 namespace vela {
 
+// Finding a window among many takes longer than a picture can wait.
+static const Queue& lookingQueue() {
+    static const auto& queue = *new Queue(QStringLiteral("Looking for what sources capture"));
+    return queue;
+}
+
 void DesktopSource::setup() {
     AudibleSource::setup();
     gainActive = false;
-    watch_ = Timer(displayStreamQueue_, Seconds(2), [weak = weakOf(this)] {
+    watch_ = Timer(lookingQueue(), Seconds(2), [weak = weakOf(this)] {
         if (const auto self = weak.lock()) self->noteObstacle();
     });
 }
@@ -105,11 +111,11 @@ void DesktopSource::noteShared(bool value) {
 }
 
 void DesktopSource::checkObstacle() {
-    displayStreamQueue_.async([self = refOf(this)] { self->noteObstacle(); });
+    lookingQueue().async([self = refOf(this)] { self->noteObstacle(); });
 }
 
 void DesktopSource::noteObstacle() {
-    requireCurrent(displayStreamQueue_);
+    requireCurrent(lookingQueue());
     const QString found = Screens::shared()->picksInDialog() ? QString() : findObstacle();
     if (std::exchange(knownObstacle_, found) == found) return;
     troubles->tell("desktop", {.text = found, .weight = Trouble::Weight::Error});

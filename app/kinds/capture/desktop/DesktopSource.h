@@ -46,10 +46,10 @@ protected:
     // For whoever wants something else now.
     void checkObstacle();
 
+    // What is missing, for people; empty when all is there. Asked every two seconds, on another queue.
+    virtual QString findObstacle() const = 0;
     // The functions that follow run on the queue. The picture is null when there is none any more.
     virtual Token capture(CaptureReceiver receiver) = 0;
-    // What is missing, for people; empty when all is there. Asked every two seconds.
-    virtual QString findObstacle() const = 0;
     virtual void didCapture(const VideoFrameRef& frame) { setVideoFrameAndApplyFilter(frame); }
     virtual void didFail(const Error& error);
     const Queue displayStreamQueue_{QStringLiteral("ScreenCaptureStreamQueue"), Queue::Serial,
@@ -71,11 +71,12 @@ private:
     bool isInUse() const { return active() && !isCleanedUp(); }
 
     std::atomic<bool> isStarted_ = false;
+    Timer watch_;
+    QString knownObstacle_; // its queue's
     // The picture queue's.
     Token stream_;
     bool hasShared_ = false; // what `isShared` is about to be
-    QString knownObstacle_;
-    Timer delayedStart_, watch_;
+    Timer delayedStart_;
     MediaTime previousDisplayTime_;
 
     const Queue audioQueue_{QStringLiteral("Desktop source audio")};

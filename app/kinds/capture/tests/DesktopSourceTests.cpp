@@ -37,6 +37,32 @@ TEST_F(DesktopTest, AScreenIsCapturedOnlyWhileItIsActive) {
     EXPECT_EQ(screens->streamCount(), 0);
 }
 
+// A desktop with many windows takes its time to list them.
+TEST_F(DesktopTest, PicturesDoNotWaitForALookAtAllWindows) {
+    struct SlowScreens : SimulatedScreens {
+        QList<WindowInfo> windows() const override {
+            while (isSlow) isLooking = true, std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            return SimulatedScreens::windows();
+        }
+        std::atomic<bool> isSlow = false;
+        mutable std::atomic<bool> isLooking = false;
+    };
+    const auto slow = std::make_shared<SlowScreens>();
+    Screens::setShared(slow);
+    slow->setWindow(editor, ruler(editor.bounds.size()));
+    const auto source = addNew<Window>();
+    source->window = editor.toDictionary();
+    source->activateForRenderingTarget(Program);
+    ASSERT_TRUE(shows(*source, QRect({}, editor.bounds.size())));
+    slow->isSlow = true;
+    ASSERT_TRUE(spinUntil([&] { return slow->isLooking.load(); }));
+    WindowInfo smaller = editor;
+    smaller.bounds.setSize(editor.bounds.size() / 2);
+    slow->setWindow(smaller, ruler(smaller.bounds.size()));
+    EXPECT_TRUE(shows(*source, QRect({}, smaller.bounds.size())));
+    slow->isSlow = false;
+}
+
 TEST_F(DesktopTest, ADisplayThatWasAwayAtTheStartShowsNoMoreThanItsArea) {
     const auto source = addNew<Screen>();
     source->inputRect = QRectF(20, 120, 100, 80);
