@@ -209,7 +209,8 @@ void WebPageHost::signIn(const WebPage::Login& login) {
 
 // Behind the click of a composition is nobody who could answer.
 bool WebPageHost::answer(const QString& text) {
-    if (!answersComposition_.hasExpired() || std::exchange(agreedTo_, QString()) == text) return true;
+    const QString agreed = std::exchange(agreedTo_, QString());
+    if (!answersComposition_.hasExpired() || (!agreed.isEmpty() && agreed == text)) return true;
     Queue::main().async([self = refOf(this), text] { self->question = text; });
     return false;
 }
