@@ -415,6 +415,24 @@ TEST_F(ShippedCompositions, NoFrameWaitsForTheFontsOfAComment) {
     }
 }
 
+TEST_F(ShippedCompositions, ACroppedPictureStaysSharp) {
+    QImage stripes(1920, 1080, QImage::Format_RGB32);
+    for (int y = 0; y < 1080; ++y)
+        for (int x = 0; x < 1920; ++x) stripes.setPixel(x, y, (x + y) % 2 ? qRgb(255, 255, 255) : qRgb(255, 0, 0));
+    const QString path = Bundle::main().resource("Crop", "qtz", "System Filters");
+    const auto crop = make<HYProtocolRenderer>(
+        HYCompositionTemplate::withCompositionURL<HYFilterTemplate>(QUrl::fromLocalFile(path)));
+    crop->setValue(stripes, CompositionInputImageKey);
+    crop->setValue(0.5, "left"); // 9.6 pixels
+    crop->setValue(2.5, "bottom");
+    pictureOf(*crop, 0);
+    const QSize size(crop->valueForOutputKey("hyOut_FilterResultWidth").toInt(),
+                     crop->valueForOutputKey("hyOut_FilterResultHeight").toInt());
+    EXPECT_EQ(size, QSize(1910, 1053));
+    const QImage expected = stripes.copy(10, 0, 1910, 1053).convertToFormat(QImage::Format_ARGB32_Premultiplied);
+    EXPECT_EQ(difference(pictureOf(*crop, 0, size).copy(), expected), 0); // a copy has no gaps between its rows
+}
+
 TEST_F(ShippedCompositions, FiltersAndSourcesDraw) {
     const QImage picture = filled({64, 36}, Qt::red);
     for (const auto& filter : templates<HYFilterTemplate>("System Filters")) {
