@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <mutex>
 #include <netcdf.h>
 
 namespace vela {
@@ -63,6 +64,8 @@ const Coastlines* Coastlines::rivers() {
 }
 
 std::unique_ptr<Coastlines> Coastlines::read(const char* name, int lastLevel) {
+    static std::mutex oneAtATime; // the netCDF library bears no more
+    std::lock_guard lock(oneAtATime);
     int file = 0;
     const std::string path = std::string("/usr/share/gmt-gshhg/binned_") + name + ".nc";
     if (nc_open(path.c_str(), NC_NOWRITE, &file)) return nullptr;
