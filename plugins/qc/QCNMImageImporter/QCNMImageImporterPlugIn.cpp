@@ -14,7 +14,7 @@ namespace vela {
 namespace {
 
 constexpr qint64 largestFile = 100'000'000;
-constexpr Seconds longestLoad{120};
+constexpr Seconds longestLoad{120}, longestUnwantedLoad{3};
 
 Result<Image> decoded(const Result<QByteArray>& bytes, bool isFromWeb) {
     QString cause = bytes.error().localizedDescription();
@@ -51,6 +51,8 @@ private:
     Output<QString> outputError{this, "outputError", {.name = "Error"}};
     // Tells whose picture it is: while another one loads, the last stays.
     Output<QString> outputPictureLocation{this, "outputPictureLocation", {.name = "Picture Location"}};
+    // Whose picture could not be loaded, when that was the last one.
+    Output<QString> outputFailedLocation{this, "outputFailedLocation", {.name = "Failed Location"}};
 
     bool execute(const Execution& frame) override {
         if (inputImageLocation.changed() || (inputUpdateSignal.changed() && inputUpdateSignal)) isPending_ = true;
@@ -58,7 +60,9 @@ private:
             isLoading_ = false;
             publish(*answer, frame);
         }
-        // Each load runs to its end, so that something is seen also where locations change faster than they load.
+        // A load goes on for a while, so that something is seen also where locations change faster than they load.
+        if (isLoading_ && inputImageLocation() != loadedLocation_ && !std::exchange(isEnding_, true))
+            queue_.after(longestUnwantedLoad, [task = task_] { task.cancel(); });
         if (!isLoading_ && isPending_ && PictureLoading::isAllowed()) load();
         if (inputImageLocation().isEmpty()) show({}, {});
         return true;
@@ -71,6 +75,7 @@ private:
 
     void publish(const Result<Image>& answer, const Execution& frame) {
         outputDownloadProgress = answer ? 1 : 0;
+        outputFailedLocation = answer ? QString() : loadedLocation_;
         if (answer) {
             show(*answer, loadedLocation_); // after a failure the last picture stays
         } else {
@@ -84,6 +89,7 @@ private:
         const QString location = inputImageLocation;
         if (location.isEmpty()) return;
         isLoading_ = true;
+        isEnding_ = false;
         loadedLocation_ = location;
         const QUrl url(location);
         const bool isFromWeb = url.scheme() == "http" || url.scheme() == "https";
@@ -112,7 +118,7 @@ private:
     const Queue queue_{"QCNMImageImporter"};
     HttpTask task_;
     QString loadedLocation_;
-    bool isPending_ = false, isLoading_ = false;
+    bool isPending_ = false, isLoading_ = false, isEnding_ = false;
 };
 
 VELA_PLUGIN(QCNMImageImporterPlugIn,

@@ -268,6 +268,21 @@ TEST(PlugIns, APictureTellsWhereItCameFrom) {
     EXPECT_EQ(stage.get("outputPictureLocation"), "");
 }
 
+// A server that hangs keeps the pictures of others away for a moment only.
+TEST(PlugIns, APictureThatNobodyWantsAnyMoreHoldsUpNoOther) {
+    testing::LocalServer server([](const auto& request, auto& client) {
+        request.target == "/slow" ? client.waitForEnd() : client.answer(200, jpeg(Qt::red));
+    });
+    Stage stage("QCNMImageImporter", {"inputImageLocation"}, {"outputPictureLocation", "outputFailedLocation"});
+    stage.set("inputImageLocation", server.url("/slow"));
+    stage.render();
+    stage.set("inputImageLocation", server.url("/red"));
+    EXPECT_TRUE(stage.renderUntil([&] { return stage.get("outputPictureLocation") == server.url("/red"); }));
+    EXPECT_EQ(stage.get("outputFailedLocation"), "");
+    stage.set("inputImageLocation", "/gone.jpg");
+    EXPECT_TRUE(stage.renderUntil([&] { return stage.get("outputFailedLocation") == "/gone.jpg"; }));
+}
+
 TEST(PlugIns, PicturesThatChangeFasterThanTheyLoadAreSeen) {
     testing::LocalServer server([](const auto&, auto& client) {
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
