@@ -8,16 +8,23 @@ namespace vela {
 namespace {
 
 thread_local bool isAllowedHere = false;
+thread_local const OutsideCalls::Report* reportHere = nullptr;
 thread_local const std::function<bool()>* mayLoadPictures = nullptr;
 std::mutex serverMutex;
 auto& server = *new OutsideCalls::OwnServer;
 
 } // namespace
 
-OutsideCalls::OutsideCalls(bool areAllowed) : wereAllowed_(std::exchange(isAllowedHere, areAllowed)) {}
+OutsideCalls::OutsideCalls(bool areAllowed, const Report* report)
+    : wereAllowed_(std::exchange(isAllowedHere, areAllowed)), reportBefore_(std::exchange(reportHere, report)) {}
 
 OutsideCalls::~OutsideCalls() {
     isAllowedHere = wereAllowed_;
+    reportHere = reportBefore_;
+}
+
+OutsideCalls::Report OutsideCalls::report() {
+    return reportHere ? *reportHere : [](const QString&, const QString&) {};
 }
 
 bool OutsideCalls::areAllowed() {

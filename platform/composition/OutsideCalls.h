@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QByteArray>
+#include <QString>
 #include <functional>
 
 namespace vela {
@@ -9,11 +10,16 @@ namespace vela {
 // composition may come from a stranger, and is also rendered when nobody has asked for it.
 class OutsideCalls {
 public:
-    // Counts for what this thread renders while it lives.
-    explicit OutsideCalls(bool areAllowed);
+    // Hears why one of the calls that belong together under that name failed, and an empty text when all of them went
+    // well. From any thread, also long after the render.
+    using Report = std::function<void(const QString& name, const QString& failure)>;
+
+    // Counts for what this thread renders while it lives, and so must the report.
+    explicit OutsideCalls(bool areAllowed, const Report* report = nullptr);
     OutsideCalls(const OutsideCalls&) = delete;
     ~OutsideCalls();
     static bool areAllowed();
+    static Report report(); // does nothing where nobody wants one
 
     // Whoever loads a picture while calls are not allowed sends this header, and keeps it in redirects: our own server
     // then gives pictures, and changes nothing.
@@ -29,6 +35,7 @@ public:
 
 private:
     const bool wereAllowed_;
+    const Report* const reportBefore_;
 };
 
 // Whether patches may load pictures, from files or addresses. They may, unless whoever renders says no.

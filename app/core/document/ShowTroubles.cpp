@@ -71,6 +71,7 @@ void ShowTroubles::activate() {
     follow(*owner->showController, "troubles.shown");
     follow(*owner->sourceRepository, "sources.troubles.shown");
     follow(*owner->sourceRepository, "sources.tallyState"); // whether anything uses it
+    follow(*owner->layers->layersController, "arrangedObjects.troubles.shown");
     follow(*owner->outputDestinationManager, "outputDestinations.troubles.shown");
 }
 
@@ -89,6 +90,7 @@ void ShowTroubles::update() {
     const auto owner = show();
     if (!owner || tokens_.empty()) return;
     NamedTroubles found = beforeOutputs(*owner);
+    for (const auto& layer : owner->layers->layers()) found.add(layer->name(), *layer->troubles());
     const auto outputs = owner->outputDestinationManager->toArray();
     const QStringList titles = titlesApart(outputs);
     for (qsizetype index = 0; index < outputs.size(); ++index) found.add(titles[index], *outputs[index]->troubles());
@@ -96,6 +98,11 @@ void ShowTroubles::update() {
     if (found != shown()) shown = found;
 
     QMap<QString, NamedTroubles> byLayer;
+    for (const auto& layer : owner->layers->layers()) {
+        NamedTroubles own;
+        own.add({}, *layer->troubles());
+        if (!own.isEmpty()) byLayer[layer->identifier()] = own;
+    }
     for (const auto& source : owner->sourceRepository->sources()) {
         NamedTroubles own;
         own.add(source->name(), *source->troubles());

@@ -27,15 +27,15 @@ public:
 // The titles of these outputs. Of one title the later ones have a number.
 QStringList titlesApart(const QList<Ref<HYOutputDestination>>& outputs);
 
-// All that is wrong with a show: with itself, those of its sources that anything uses, and its outputs. Windows and
-// phones only read it.
+// All that is wrong with a show: with itself, those of its sources that anything uses, its layers and its outputs.
+// Windows and phones only read it.
 class ShowTroubles : public ShowAttachment {
 public:
     using ShowAttachment::ShowAttachment;
 
     // The gravest first.
     Property<NamedTroubles> shown{this, "shown"};
-    // With the sources of each layer, by its identifier. Layers without any are left out.
+    // With each layer and its sources, by its identifier. Layers without any are left out.
     Property<QMap<QString, NamedTroubles>> ofLayers{this, "ofLayers"};
 
     // Without the outputs. Main thread.

@@ -212,7 +212,7 @@ void ProgramComposer::renderLayer(const Layer& layer, Frame& frame) {
     feedFrameInputs(*layer, frame);
     setting->setValueForSignalInputKeysForType(true, *layer);
     if (frame.isClicked) layer->followHand();
-    const OutsideCalls calls(layer->mayCallAddresses());
+    const OutsideCalls calls(layer->mayCallAddresses(), &layer->callReport);
     layer->renderAtTime(frame.canvas, frame.time, frame.frameDuration, frame.arguments);
     feedInput(*layer, HYProtocolInputCompositedLayersImage, {});
     readOutputs(*layer, *setting, frame);

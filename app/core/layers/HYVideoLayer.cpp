@@ -1,11 +1,13 @@
 #include "app/core/layers/HYVideoLayer.h"
 
+#include "app/base/shell/events/Troubles.h"
 #include "app/core/layers/FadingSound.h"
 #include "app/core/layers/HYLayerProvidedSourceRepository.h"
 #include "app/core/layers/LayerStack.h"
 #include "app/core/layers/OrderedLists.h"
 #include "app/core/layers/templates/HYLayerTemplateRepository.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/show/Show.h"
 #include "app/core/sources/AudibleSource.h"
 #include "libs/foundation/Strings.h"
 #include "platform/data/Values.h"
@@ -23,6 +25,10 @@ HYVideoLayer::HYVideoLayer(const Ref<Show>& show, const Ref<HYLayerTemplate>& la
     : HYProtocolRenderer(layerTemplate), show_(show), createsInitialSetting_(createInitialSetting) {
     identifier = UUIDString();
     name = layerTemplate->originalName();
+    troubles = make<Troubles>();
+    callReport = [record = troubles()](const QString& calls, const QString& failure) {
+        record->tell(calls, {.text = failure});
+    };
 }
 
 void HYVideoLayer::setup() {
@@ -283,9 +289,11 @@ void HYVideoLayer::changeLiveSetting(const Setting& setting, bool doneSignal) {
 void HYVideoLayer::request(const Setting& setting, bool endsAtOnce) {
     const auto isHeldBack = [&](const Reach& call) { return call.isHeldBack(document()); };
     const bool areCallsHeldBack = setting && std::ranges::any_of(setting->calls(), isHeldBack);
-    if (areCallsHeldBack)
+    if (areCallsHeldBack) {
         velaLog(LogGeneral, 1,
                 QStringLiteral("\"%1\" calls no addresses: they came with the show and were not allowed").arg(name()));
+        NotificationCenter::shared().post(ReachWasRefused, document().get());
+    }
     {
         std::lock_guard lock(requestMutex_);
         request_ = {setting, endsAtOnce, areCallsHeldBack};

@@ -7,6 +7,7 @@
 #include "app/core/layers/HYVideoLayerSetting.h"
 #include "app/core/layers/RenderTimeRecord.h"
 #include "app/core/rendering/compositions/HYProtocolRenderer.h"
+#include "platform/composition/OutsideCalls.h"
 #include "platform/object/ListController.h"
 
 namespace vela {
@@ -15,6 +16,7 @@ class FadingSound;
 class HYLayerTemplate;
 class LayerStack;
 class Show;
+class Troubles;
 
 // One entry of a show's stack: a template's composition with an ordered list of variants, of which at most one is on
 // air. The program draws the layer itself, whose inputs then carry the values of that variant. Changed on the main
@@ -41,6 +43,7 @@ public:
     Property<QString> name{this, "name"};                               // undoable
     Property<QString> backgroundColorName{this, "backgroundColorName"}; // empty for none
     Property<bool> isExpanded{this, "isExpanded", true};
+    Property<Ref<Troubles>> troubles{this, "troubles"}; // only read; "app/base/shell/events/Troubles.h"
 
     // ---- Variants. The controller's selection is the variant that is edited.
     Property<Ref<ListController>> settingsController{this, "settingsController", make<ListController>()};
@@ -116,6 +119,7 @@ public:
     // Whether its composition may call addresses on air: not one that came with the show, not while the layer is on air
     // only because it was stored so, and none while one of them is held back.
     bool mayCallAddresses() const;
+    OutsideCalls::Report callReport; // tells the troubles which of them failed; never changed
     // Whether its composition may start the show: not if it came with it and was stored on air, or opening would do so.
     bool mayStartShow() const;
     std::atomic<bool> isOpaque = false, isCompositionInitialized = false;

@@ -1,7 +1,6 @@
-#include "platform/composition/OutsideCalls.h"
 #include "platform/composition/PlugIn.h"
 #include "platform/composition/WorkerResult.h"
-#include "platform/net/HttpClient.h"
+#include "plugins/qc/calls/WebCall.h"
 
 namespace vela {
 
@@ -19,34 +18,18 @@ private:
     Output<bool> done{this, "done", {.help = "Signal: all were answered"}};
 
     bool execute(const Execution&) override {
-        if (send.changed() && send && OutsideCalls::areAllowed()) {
-            QStringList wanted;
-            for (const QString& line : addresses().split('\n', Qt::SkipEmptyParts))
-                if (const QString address = line.trimmed(); !address.isEmpty() && !address.startsWith('#'))
-                    wanted.append(address);
-            call(wanted, 0, result_->begin(), result_);
-        }
+        if (send.changed() && send && OutsideCalls::areAllowed())
+            call(addressesIn(addresses), 0, result_->begin(), result_);
         if (const auto answer = result_->collect(done)) status = answer->valueOr(0);
         return true;
     }
 
     using Shared = std::shared_ptr<WorkerResult<int>>;
 
-    // Only our own server gets the password. While that is stopped, its lines have no address.
-    static HttpRequest requestFor(const QString& address) {
-        const auto own = OutsideCalls::ownServer();
-        const QString base = own.port ? QStringLiteral("http://127.0.0.1:%1").arg(own.port) : QString();
-        HttpRequest request{.url = QUrl(address.startsWith('/') ? base + address : address), .timeout = Seconds(10)};
-        const bool isOwn = request.url.scheme() == "http" && request.url.port() == own.port &&
-                           QStringList{"127.0.0.1", "localhost", "::1"}.contains(request.url.host());
-        if (isOwn && !own.passwordHash.isEmpty()) request.headers.set("X-VelaCast-Password-SHA256", own.passwordHash);
-        return request;
-    }
-
     // The next of the addresses, whatever became of the one before.
     static void call(const QStringList& addresses, int last, int request, const Shared& result) {
         if (addresses.isEmpty()) return result->finish(request, last);
-        sendRequest(requestFor(addresses.first()), Queue::global(),
+        sendRequest(callOf(addresses.first()), Queue::global(),
                     [rest = addresses.mid(1), request, result](const Result<HttpAnswer>& answer) {
                         call(rest, answer ? answer->status : 0, request, result);
                     });

@@ -312,6 +312,108 @@ TEST(PlugIns, AddressesAreCalledInTheirOrder) {
     EXPECT_EQ(server.requests()[1].target, "/second?x=1");
 }
 
+struct Automation : ::testing::Test {
+    static const inline QStringList inputs{"onAir", "reset",    "change",   "first",
+                                           "again", "repeated", "interval", "last"};
+    Automation() {
+        stage.set("first", list("lamp") + list("record"));
+        stage.set("last", list("stop"));
+    }
+    QString list(const QString& name) const { return server.url('/' + name) + '\n'; }
+    QStringList called() const {
+        QStringList names;
+        for (const auto& request : server.requests()) names += request.target.mid(1);
+        return names;
+    }
+    bool calls(const QStringList& expected) {
+        return stage.renderUntil([&] { return called() == expected; });
+    }
+    void signal(const QString& key) {
+        stage.set(key, true);
+        stage.render();
+        stage.set(key, false);
+    }
+    QMap<QString, QString> failures() {
+        std::lock_guard lock(mutex);
+        return told;
+    }
+
+    std::mutex mutex;
+    QMap<QString, QString> told;
+    std::atomic<bool> isHeldUp = false;
+    testing::LocalServer server{[this](const testing::LocalServer::Request& request, auto& client) {
+        while (isHeldUp) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        client.answer(request.target == "/typo" ? 404 : 200);
+    }};
+    const OutsideCalls::Report report = [this](const QString& name, const QString& failure) {
+        std::lock_guard lock(mutex);
+        told[name] = failure;
+    };
+    const OutsideCalls allowed{true, &report};
+    Stage stage{"Automation", inputs, {}};
+};
+
+TEST_F(Automation, WhatTheEndTakesBackDoesNotComeAfterIt) {
+    isHeldUp = true; // the lamp's box hangs
+    stage.set("onAir", true);
+    ASSERT_TRUE(calls({"lamp"}));
+    stage.set("onAir", false);
+    stage.render();
+    isHeldUp = false;
+    EXPECT_TRUE(calls({"lamp", "stop"}));
+
+    // A layer that is on for a moment only begins something.
+    stage.set("last", "# nothing");
+    isHeldUp = true;
+    stage.set("onAir", true);
+    ASSERT_TRUE(calls({"lamp", "stop", "lamp"}));
+    stage.set("onAir", false);
+    stage.render();
+    isHeldUp = false;
+    EXPECT_TRUE(calls({"lamp", "stop", "lamp", "record"}));
+}
+
+TEST_F(Automation, AnotherVariantTakesBackWhatItDoesNotTakeBackItself) {
+    stage.set("last", list("red-off") + list("dark"));
+    stage.set("onAir", true);
+    ASSERT_TRUE(calls({"lamp", "record"}));
+    stage.set("first", list("film"));
+    stage.set("last", list("dark"));
+    signal("change");
+    ASSERT_TRUE(calls({"lamp", "record", "red-off", "film"}));
+    stage.set("onAir", false);
+    EXPECT_TRUE(calls({"lamp", "record", "red-off", "film", "dark"}));
+}
+
+TEST_F(Automation, ARoundIsLeftOutWhileCallsAreUnderWay) {
+    stage.set("first", "");
+    stage.set("repeated", list("ping"));
+    stage.set("interval", 1);
+    stage.set("onAir", true);
+    stage.render();
+    EXPECT_TRUE(called().isEmpty());
+    isHeldUp = true;
+    ASSERT_TRUE(calls({"ping"}));
+    for (int frame = 0; frame < 200; ++frame) stage.render(); // four seconds
+    isHeldUp = false;
+    EXPECT_TRUE(calls({"ping", "ping"}));
+}
+
+TEST_F(Automation, TellsWhichCallFailedUntilItsListGoesWell) {
+    stage.set("first", list("typo") + list("lamp"));
+    stage.set("onAir", true);
+    ASSERT_TRUE(calls({"typo", "lamp"}));
+    EXPECT_TRUE(
+        stage.renderUntil([&] { return failures()["first"] == server.url("/typo") + " answered with error 404"; }));
+    stage.set("first", list("lamp"));
+    signal("again");
+    EXPECT_TRUE(stage.renderUntil([&] { return failures()["first"].isEmpty(); }));
+    stage.set("last", "/api/v1");
+    OutsideCalls::setOwnServer({});
+    stage.set("onAir", false);
+    EXPECT_TRUE(stage.renderUntil([&] { return failures()["last"].endsWith("Remote control is off."); }));
+}
+
 TEST(PlugIns, AMapShowsItsRegionWithLandAndWater) {
     const QStringList outputs{"outputImage",     "outputMapLeft",    "outputMapRight", "outputMapTop",
                               "outputMapBottom", "outputDoneSignal", "outputError",    "outputLongitudeLeft"};

@@ -234,6 +234,11 @@ TEST_F(Commands, AShowTellsOfTheSourcesThatItUsesAndOfItsOutputs) {
     source->troubles->withdraw("file");
     EXPECT_TRUE(tells({"“Reel”, “Reel (2)”: Thin"}));
     EXPECT_TRUE(troubles->ofLayers().isEmpty());
+    layer->callReport("lights", "The lights don't answer");
+    EXPECT_TRUE(tells({"“Single Video”: The lights don't answer", "“Reel”, “Reel (2)”: Thin"}));
+    EXPECT_EQ(troubles->ofLayers().value(layer->identifier()).toolTip(), "The lights don't answer");
+    layer->callReport("lights", {});
+    EXPECT_TRUE(tells({"“Reel”, “Reel (2)”: Thin"}));
 
     addReel(*show, "Reel (2)", false);
     const QStringList apart{"Reel", "Reel (3)", "Reel (2)"};
