@@ -26,7 +26,6 @@ const bool added = addShowAttachment<CommentStore>();
 // An event like HYProtocolEventCommentsReceivedEventID, for comments that the platform has taken back.
 const QString CommentsRemovedEventID = QStringLiteral("com.nemba.velacast.comments.removed");
 constexpr double readingTime = 3.5; // s; in the first and last of them a list moves
-constexpr int longestList = 12;     // what the layer of comments can show at most
 
 const QString ListLayer = QStringLiteral("com.nemba.velacast.layer.comments");
 const QString SingleLayer = QStringLiteral("com.nemba.marbeck.layer.comment");
@@ -105,8 +104,7 @@ void CommentStore::tellOfNewComments() {
         return;
     }
     toldAt_ = hostSeconds();
-    tellLayers(HYProtocolEventCommentsReceivedEventID, untold_.last(std::min<qsizetype>(untold_.size(), longestList)));
-    untold_.clear();
+    tellLayers(HYProtocolEventCommentsReceivedEventID, std::exchange(untold_, {}));
 }
 
 void CommentStore::tellLayers(const QString& event, const QList<Ref<HYComment>>& comments) const {

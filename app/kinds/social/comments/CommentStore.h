@@ -10,7 +10,7 @@ class HYVideoLayer;
 
 // The comments of one show, `show.attachment<CommentStore>()`. It hands them and the one that is live to the show's
 // compositions, and to those of no other show. Compositions hear of new ones together, and of the next only when these
-// could be read; of too many they get the last. Comments are not saved. Changed on the main thread.
+// could be read. Comments are not saved. Changed on the main thread.
 class CommentStore : public ShowAttachment {
 public:
     using ShowAttachment::ShowAttachment;
