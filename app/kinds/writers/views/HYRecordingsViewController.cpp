@@ -132,7 +132,9 @@ QWidget* HYRecordingsViewController::loadView() {
 
     contextMenu_ = new Menu({}, recordingsView_);
     contextMenu_->addItem("Open", "open:")->setTarget(this);
-    openWithMenu_ = contextMenu_->addSubmenu("Open With");
+    contextMenu_->addSubmenu("Open With")->setNeedsUpdate([this](Menu& menu) {
+        listApplications(menu, selectedURL().toLocalFile());
+    });
     contextMenu_->addItem("Preview", "showOrHideQuickLookPanel:")->setTarget(this);
     contextMenu_->addItem("Show in Files", "showInFinder:")->setTarget(this);
     contextMenu_->addSeparator();
@@ -194,7 +196,6 @@ QList<DragItem> HYRecordingsViewController::dragItemsFor(const QList<Ref<Object>
 
 Menu* HYRecordingsViewController::contextMenu(OutlineView& outline) {
     outline.selectRows({outline.clickedRow()});
-    listApplications(*openWithMenu_, selectedURL().toLocalFile());
     return contextMenu_;
 }
 

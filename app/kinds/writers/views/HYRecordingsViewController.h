@@ -37,7 +37,7 @@ private:
     void hidePreview();
 
     QPointer<OutlineView> recordingsView_;
-    Menu *contextMenu_ = nullptr, *openWithMenu_ = nullptr;
+    Menu* contextMenu_ = nullptr;
     QWidget* emptyNote_ = nullptr;
     Ref<RecordingPreview> preview_;
     Ref<WindowController> previewWindow_; // made with the first preview
