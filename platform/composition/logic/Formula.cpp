@@ -76,7 +76,7 @@ QString formulaText(const QVariant& value) {
     return portValue<QString>(value).value_or(QString());
 }
 
-QVariant limitedText(const QVariant& value) {
+QVariant limitedText(QVariant value) {
     if (!isText(value) || static_cast<const QString*>(value.constData())->size() <= mostFormulaLetters) return value;
     logComposition(QStringLiteral("A formula makes a text of more than a million letters, which is cut off"));
     return value.toString().left(mostFormulaLetters);

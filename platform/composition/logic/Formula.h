@@ -54,6 +54,6 @@ QString formulaText(const QVariant& value);
 // No formula makes a longer text: a few that double what they get would fill the memory.
 inline constexpr qsizetype mostFormulaLetters = 1'000'000;
 // The value, cut off if it is a text that is too long.
-QVariant limitedText(const QVariant& value);
+QVariant limitedText(QVariant value);
 
 } // namespace vela
