@@ -12,7 +12,6 @@
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusPendingCallWatcher>
-#include <QDBusReply>
 #include <QDesktopServices>
 #include <QFileIconProvider>
 #include <QFileInfo>
@@ -123,36 +122,6 @@ QIcon iconForFile(const QString& path) {
     const bool isFolder = type.inherits("inode/directory");
     const QIcon general = provider.icon(isFolder ? QFileIconProvider::Folder : QFileIconProvider::File);
     return QIcon::fromTheme(type.iconName(), QIcon::fromTheme(type.genericIconName(), general));
-}
-
-namespace {
-
-QDBusMessage callScreenSaver(const char* method, const QVariantList& arguments) {
-    auto message = QDBusMessage::createMethodCall("org.freedesktop.ScreenSaver", "/org/freedesktop/ScreenSaver",
-                                                  "org.freedesktop.ScreenSaver", QString::fromLatin1(method));
-    message.setArguments(arguments);
-    return QDBusConnection::sessionBus().call(message);
-}
-
-} // namespace
-
-Token keepAwake(const QString& reason) {
-    // Away from the caller, since a service that has to start first takes its time.
-    static const auto& queue = *new Queue(QStringLiteral("velaCast:KeepAwake"), Queue::Serial, Queue::Quality::Utility);
-    auto request = std::make_shared<std::optional<uint>>();
-    queue.async([request, reason] {
-        const QDBusReply<uint> reply = callScreenSaver("Inhibit", {QStringLiteral("velaCast"), reason});
-        if (reply.isValid())
-            *request = reply.value();
-        else
-            velaLog(LogMiscellaneous, 2,
-                    QStringLiteral("The screen may go dark by itself: %1").arg(reply.error().message()));
-    });
-    return Token([request] {
-        queue.async([request] {
-            if (*request) callScreenSaver("UnInhibit", {**request});
-        });
-    });
 }
 
 void copyToClipboard(const QList<DragItem>& items) {

@@ -22,10 +22,6 @@ void beep();
 // The desktop's icon for the kind of file; null when the file does not exist.
 QIcon iconForFile(const QString& path);
 
-// While the token lives the screen stays on, and the machine does not go to sleep for want of a user. From any thread,
-// without waiting; the desktop may show the reason.
-[[nodiscard]] Token keepAwake(const QString& reason);
-
 void copyToClipboard(const QList<DragItem>& items);
 void copyToClipboard(const QString& text);
 QList<DragItem> clipboardItems();

@@ -2,6 +2,7 @@
 
 #include "app/base/files/HYFileRepository.h"
 #include "app/base/shell/diagnostics/HYDiagnostics.h"
+#include "app/base/shell/events/Troubles.h"
 #include "app/base/shell/windows/NMProgressController.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/audio/mixes/HYAudioMixConfiguration.h"
@@ -34,7 +35,7 @@
 #include "platform/threads/MainThread.h"
 #include "platform/threads/ThreadChecks.h"
 #include "platform/ui/Alert.h"
-#include "platform/ui/Desktop.h"
+#include "platform/ui/KeepAwake.h"
 #include "platform/ui/Menu.h"
 
 #include <QFileInfo>
@@ -60,7 +61,12 @@ HYDocument::~HYDocument() = default;
 
 void HYDocument::setup() {
     documentIsOpening = true;
-    activity_ = keepAwake("Document is currently open");
+    activity_ = keepAwake("Document is currently open", [weak = weakOf(this)] {
+        if (const auto self = weak.lock(); self && hasDisplay())
+            self->showController->troubles->tell(
+                "awake", {.text = "Nothing here keeps the screens from going dark by themselves",
+                          .advice = "Switch that off in the settings of the desktop."});
+    });
     NMProgressController::sharedController().setMaximumProgress(OpeningSteps);
     const UndoDisabled noUndo(undo);
     step("Initializing show settings…");

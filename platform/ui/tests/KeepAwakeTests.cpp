@@ -1,5 +1,5 @@
 #include "platform/testing/Testing.h"
-#include "platform/ui/Desktop.h"
+#include "platform/ui/KeepAwake.h"
 
 #include <QCoreApplication>
 #include <QDBusConnection>
@@ -12,13 +12,15 @@
 namespace vela {
 namespace {
 
-// The part of a desktop that turns the screen off. Notes what it is asked.
-class ScreenSaver : public QDBusVirtualObject {
+// The parts of desktops that turn the screen off. Notes what they are asked.
+class ScreenKeepers : public QDBusVirtualObject {
 public:
     QString introspect(const QString&) const override { return {}; }
     bool handleMessage(const QDBusMessage& message, const QDBusConnection& connection) override {
-        requests += message.member() + ' ' + message.arguments().last().toString();
-        return connection.send(message.createReply(uint(7)));
+        QStringList words{message.interface(), message.member()};
+        for (const QVariant& argument : message.arguments()) words += argument.toString();
+        requests += words.join(' ');
+        return connection.send(message.createReply(uint(requests.size())));
     }
     QStringList requests;
 };
@@ -32,15 +34,31 @@ TEST(KeepAwake, DISABLED_TheScreenStaysOnAsLongAsTheToken) {
     ASSERT_TRUE(bus.waitForStarted() && bus.waitForReadyRead());
     qputenv("DBUS_SESSION_BUS_ADDRESS", address.toLocal8Bit());
     auto connection = QDBusConnection::connectToBus(address, "desktop");
-    ScreenSaver saver;
-    ASSERT_TRUE(connection.registerVirtualObject("/org/freedesktop/ScreenSaver", &saver));
-    ASSERT_TRUE(connection.registerService("org.freedesktop.ScreenSaver"));
+    ScreenKeepers keepers;
+    for (const char* name : {"org.freedesktop.ScreenSaver", "org.gnome.SessionManager"}) {
+        ASSERT_TRUE(connection.registerService(name));
+        ASSERT_TRUE(connection.registerVirtualObject('/' + QString(name).replace('.', '/'), &keepers,
+                                                     QDBusConnection::SubPath));
+    }
 
-    Token token = keepAwake("A show is open");
-    EXPECT_TRUE(testing::spinUntil([&] { return !saver.requests.isEmpty(); }));
+    bool isRefused = false;
+    Token token = keepAwake("A show is open", [&] { isRefused = true; });
+    EXPECT_TRUE(testing::spinUntil([&] { return keepers.requests.size() == 2; }));
     token.reset();
-    EXPECT_TRUE(testing::spinUntil([&] { return saver.requests.size() == 2; }));
-    EXPECT_EQ(saver.requests, (QStringList{"Inhibit A show is open", "UnInhibit 7"}));
+    EXPECT_TRUE(testing::spinUntil([&] { return keepers.requests.size() == 4; }));
+    EXPECT_EQ(keepers.requests.join('\n').toStdString(),
+              "org.freedesktop.ScreenSaver Inhibit velaCast A show is open\n"
+              "org.gnome.SessionManager Inhibit velaCast 0 A show is open 12\n"
+              "org.freedesktop.ScreenSaver UnInhibit 1\n"
+              "org.gnome.SessionManager Uninhibit 2");
+    EXPECT_FALSE(isRefused);
+
+    // A desktop that knows none of them.
+    for (const char* name : {"org.freedesktop.ScreenSaver", "org.gnome.SessionManager"})
+        connection.unregisterService(name);
+    qunsetenv("DISPLAY");
+    token = keepAwake("A show is open", [&] { isRefused = true; });
+    EXPECT_TRUE(testing::spinUntil([&] { return isRefused; }));
     QDBusConnection::disconnectFromBus("desktop");
     bus.kill();
     bus.waitForFinished();
