@@ -145,7 +145,7 @@ TEST_F(Broadcast, ATourOfAllLayers) {
             const auto source = fromVariant<Ref<HYSource>>(value).value_or(nullptr);
             source ? variant->setSource(source, input) : variant->setValue(value, input);
             steps.push_back([this, layer, variant = variant, comment] {
-                if (layer->name() == "Comment") variant->setValue(comment, HYProtocolInputLiveComment);
+                if (layer->name() == "Comment") layer->setValue(comment, HYProtocolInputLiveComment);
                 layer->changeLiveSetting(variant);
                 show->programRenderingEngine->storeEvent(HYProtocolEventCommentsReceivedEventID,
                                                          {{HYProtocolEventCommentDictionary, QVariantList{comment}}});

@@ -190,6 +190,8 @@ void HYPreviewRenderingEngine::render(HYVideoLayerSetting& setting, Canvas& canv
                                       const PixelBufferRef& below, const RenderArguments& arguments) {
     feedInput(setting, HYProtocolInputPreviewMode, true);
     feedInput(setting, HYProtocolInputLayerIsLive, setting.isLiveSetting());
+    if (const auto layer = setting.layer(); layer && layer->inputKeys().contains(HYProtocolInputLiveComment))
+        feedInput(setting, HYProtocolInputLiveComment, layer->valueForInputKey(HYProtocolInputLiveComment));
     if (setting.inputKeys().contains(HYProtocolInputCompositedLayersImage))
         setting.feedValue(QVariant::fromValue(below ? Image(below) : getLayersBelowPlaceholderImage()),
                           HYProtocolInputCompositedLayersImage);

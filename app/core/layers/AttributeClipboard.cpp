@@ -52,10 +52,10 @@ void pasteAttributesFromPastboard(HYVideoLayerSetting& setting, const std::optio
     if (!show) return;
     const QVariantMap record = fittingRecord(setting);
     QVariantMap values = entriesFor(inputKeys, record["inputValues"]);
-    // Identifiers say which variant this is, not what it shows.
-    for (const QString& key :
-         {HYProtocolInputRuntimeIdentifier, HYProtocolInputLayerIdentifier, HYProtocolInputDocumentIdentifier})
-        values.remove(key);
+    values.removeIf([&](QVariantMap::iterator entry) {
+        const InputRole role = setting.ports().role(entry.key());
+        return role == InputRole::Named || role == InputRole::Fed;
+    });
     const QVariantMap sources = entriesFor(inputKeys, record["sources"]);
     const QList<Reach> callsBefore = setting.calls();
     for (const QString& key : setting.inputKeys())

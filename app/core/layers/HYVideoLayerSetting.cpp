@@ -9,7 +9,7 @@
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/rendering/templates/HYCompositionTemplate.h"
 #include "app/core/show/Show.h"
-#include "app/core/sources/base/SourceInputs.h"
+#include "app/core/sources/base/InputRecords.h"
 #include "app/core/sources/repository/DocumentSources.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "libs/foundation/Strings.h"
@@ -148,26 +148,14 @@ Ref<HYVideoLayerSetting> HYVideoLayerSetting::withDictionaryRepresentation(const
     setting->triggerHotKey = storedHotkey(dictionary["triggerHotKey"]);
     setting->triggerEvent = integerValue(dictionary["triggerEvent"]).value_or(0);
     setting->isRestoring_ = true;
-    setting->restoreSourcesAndFiles(dictionary);
+    restoreSources(*setting, dictionary["inputValuesOfSources"].toMap(), sourcesOf(layer->document()));
+    restoreFiles(*setting, dictionary["inputValuesOfFileReferences"].toMap(), layer->document());
     setting->isRestoring_ = false;
     if (dictionary.contains(AccountInputs::storedKey))
         AccountInputs::autoSelectAccountFromDictionary(*setting, dictionary,
                                                        setting->creator() != HYSourceOfCreation::Restored);
     velaLog(LogUndo, 3, QStringLiteral("HYVideoLayerSetting initalized: %1").arg(setting->description()));
     return setting;
-}
-
-static HYProtocolRenderer::SourceLookup sourcesOf(const Ref<Show>& show) {
-    return [show](const QString& identifier) { return show->sourceRepository->sourceForIdentifier(identifier); };
-}
-
-void HYVideoLayerSetting::restoreSourcesAndFiles(const QVariantMap& dictionary) {
-    const auto show = layer()->document();
-    restoreSources(*this, dictionary["inputValuesOfSources"].toMap(), sourcesOf(show));
-    const QVariantMap files = dictionary["inputValuesOfFileReferences"].toMap();
-    for (const QString& key : ports().fileReferenceInputKeys)
-        if (const auto file = show->fileRepository->fileReferenceForIdentifier(files[key].toString()))
-            setFileReference(file, key);
 }
 
 QVariantMap HYVideoLayerSetting::dictionaryRepresentation() const {
@@ -185,14 +173,12 @@ QVariantMap HYVideoLayerSetting::dictionaryRepresentation() const {
     if (const QVariantMap state = cachedParameterViewUIState(); !state.isEmpty())
         stored["UIStateOfParameterViews"] = state;
 
-    QVariantMap values = restoredFrom_["inputValues"].toMap(), files;
+    QVariantMap values = restoredFrom_["inputValues"].toMap();
     values.removeIf([this](QVariantMap::iterator entry) { return inputKeys().contains(entry.key()); });
     values.insert(propertyListFromInputValues());
-    for (const QString& key : ports().fileReferenceInputKeys)
-        if (const auto file = fileReferenceForInputKey(key)) files[key] = file->identifier();
     stored["inputValues"] = values;
     stored["inputValuesOfSources"] = storedSources(*this);
-    stored["inputValuesOfFileReferences"] = files;
+    stored["inputValuesOfFileReferences"] = storedFiles(*this);
     AccountInputs::saveAccountDataTo(stored, *this);
     return stored;
 }
@@ -311,8 +297,8 @@ std::optional<bool> showTriggerSwitches(qint64 trigger, const HYTriggerEvent& ev
 // ---- Values and sources
 
 bool HYVideoLayerSetting::isPlainInput(const QString& key) const {
-    return ports().visibleInputKeys.contains(key) && !ports().sourceInputKeys.contains(key) &&
-           !ports().signalInputKeys.contains(key);
+    const InputRole role = ports().role(key);
+    return role != InputRole::Source && role != InputRole::Signal && ports().visibleInputKeys.contains(key);
 }
 
 // Tells the layer itself, since nobody observes the inputs of a variant that was never previewed.

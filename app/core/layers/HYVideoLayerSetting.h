@@ -96,7 +96,6 @@ private:
     bool isRequested() const;
     void setConstantProtocolInputs();
     void autoSelectSourceIfNeeded();
-    void restoreSourcesAndFiles(const QVariantMap& dictionary);
     void beginWithSoundOf(const Ref<RenderedSource>& source, const HYVideoLayer& owner);
 
     Property<Weak<HYVideoLayer>> layer_{this, "layer"};

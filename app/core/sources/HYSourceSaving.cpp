@@ -5,9 +5,8 @@
 #include "app/core/rendering/templates/SavingDependencies.h"
 #include "app/core/sources/HYSource.h"
 #include "app/core/sources/SourceKind.h"
-#include "app/core/sources/base/FileInputs.h"
+#include "app/core/sources/base/InputRecords.h"
 #include "app/core/sources/base/SourceFilters.h"
-#include "app/core/sources/base/SourceInputs.h"
 #include "platform/data/Values.h"
 
 namespace vela {
@@ -73,8 +72,7 @@ QVariantMap HYSource::dictionaryRepresentation() const {
 
 void HYSource::determineSavingDependencies(QVariantMap& dependencies) const {
     for (const auto& filter : filters()) {
-        addSourceInputsToSavingDependencies(*filter, dependencies);
-        addFileInputsToSavingDependencies(*filter, dependencies);
+        addInputsToSavingDependencies(*filter, dependencies);
         if (const auto& filterTemplate = filter->compositionTemplate())
             addSavingDependency(dependencies, QStringLiteral("filterTemplates"), filterTemplate->identifier());
     }

@@ -86,12 +86,11 @@ QVariantMap apiRepresentationOfOutputValues(const HYProtocolRenderer& renderer) 
 
 QVariantMap usableInputValues(const HYProtocolRenderer& renderer, const QVariant& sent) {
     const QVariantMap values = mapValue(sent).value_or(QVariantMap());
-    const PortClasses& ports = renderer.ports();
     QVariantMap usable;
     for (const QString& key : withoutFilteredPicture(renderer.inputKeys(), renderer)) {
         if (!values.contains(key)) continue;
-        const bool isSettable = ports.sourceInputKeys.contains(key) || !ports.unsyncedInputKeys.contains(key);
-        if (ports.signalInputKeys.contains(key) || (isSettable && fits(values[key], renderer.portType(key))))
+        const InputRole role = renderer.ports().role(key);
+        if (role == InputRole::Signal || (role != InputRole::Fed && fits(values[key], renderer.portType(key))))
             usable.insert(key, values[key]);
     }
     return usable;
@@ -104,11 +103,10 @@ void applyInputValues(HYProtocolRenderer& renderer, const QVariantMap& values, c
 }
 
 QStringList inputValueKeyPaths(const HYProtocolRenderer& renderer) {
-    const PortClasses& ports = renderer.ports();
     QStringList keyPaths{"sources"};
     for (const QString& key : renderer.inputKeys())
-        if (!ports.sourceInputKeys.contains(key) && !ports.unsyncedInputKeys.contains(key) &&
-            !ports.signalInputKeys.contains(key))
+        if (const InputRole role = renderer.ports().role(key);
+            role != InputRole::Source && role != InputRole::Fed && role != InputRole::Signal)
             keyPaths.append("patchProxyUI." + key);
     return keyPaths;
 }

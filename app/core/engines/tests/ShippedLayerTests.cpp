@@ -1,7 +1,7 @@
 // The layers that come with the application, driven as in a show.
 #include "Stage.h"
 #include "app/core/rendering/NMVideoFrame.h"
-#include "app/core/sources/base/SourceInputs.h"
+#include "app/core/sources/base/InputRecords.h"
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
 #include "app/core/sources/templates/HYAnimationTemplateRepository.h"
 #include "app/core/undo/HYUndoManager.h"
@@ -125,8 +125,7 @@ TEST_F(ShippedLayers, GoOnChangeAndGoOff) {
         if (file == "AudioOnly") first->setValue(true, "hyGroup_Meter__Show");
         const auto second = layer->addSetting();
         value.isValid() ? second->setValue(value, input) : second->setSource(camera(Qt::blue), input);
-        if (file == "Comment")
-            for (const auto& variant : {first, second}) variant->setValue(comment, HYProtocolInputLiveComment);
+        if (file == "Comment") layer->setValue(comment, HYProtocolInputLiveComment);
         EXPECT_EQ(play(2), nothing);
 
         take(layer, first);

@@ -275,8 +275,10 @@ void HYProtocolRenderer::writeInputsOf(HYProtocolRenderer& renderer) const {
 // What was restored knows nothing of where files are now.
 void HYProtocolRenderer::prepareNewInstance() {
     feeder_.forget();
-    for (const QString& key : ports_.sourceInputKeys + ports_.unsyncedInputKeys + ports_.fileReferenceInputKeys)
-        forgetRestoredValue(key);
+    for (const QString& key : inputKeys())
+        if (const InputRole role = ports_.role(key);
+            role == InputRole::Source || role == InputRole::Fed || role == InputRole::File)
+            forgetRestoredValue(key);
     for (const QString& key : ports_.fileReferenceInputKeys)
         if (const auto file = fileReferenceForInputKey(key)) feedValue(file->fileURL().toLocalFile(), key);
 }
@@ -315,13 +317,11 @@ void HYProtocolRenderer::syncValuesFromRenderer(const HYProtocolRenderer& other)
     sources_.copyDefaults(other.sources_);
     for (const QString& key : inputKeys()) {
         if (!other.inputKeys().contains(key)) continue;
-        if (ports_.sourceInputKeys.contains(key)) {
-            setSource(other.sourceForInputKey(key), key);
-            continue;
-        }
-        if (ports_.fileReferenceInputKeys.contains(key)) bindFile(other.fileReferenceForInputKey(key), key);
-        if (ports_.accountInputKeys.contains(key)) accounts_.bind(other.accountForInputKey(key), key);
-        if (!ports_.unsyncedInputKeys.contains(key)) setValue(other.valueForInputKey(key), key);
+        const InputRole role = ports_.role(key);
+        if (role == InputRole::Source) setSource(other.sourceForInputKey(key), key);
+        if (role == InputRole::File) bindFile(other.fileReferenceForInputKey(key), key);
+        if (role == InputRole::Account) accounts_.bind(other.accountForInputKey(key), key);
+        if (role != InputRole::Source && role != InputRole::Fed) setValue(other.valueForInputKey(key), key);
     }
 }
 
@@ -360,7 +360,8 @@ void HYProtocolRenderer::applyInputValues(const QVariantMap& values, int showIde
 QVariantMap HYProtocolRenderer::propertyListFromInputValues() const {
     QStringList keys;
     for (const QString& key : inputKeys())
-        if (!ports_.sourceInputKeys.contains(key) && !ports_.unsyncedInputKeys.contains(key)) keys.append(key);
+        if (const InputRole role = ports_.role(key); role != InputRole::Source && role != InputRole::Fed)
+            keys.append(key);
     return propertyListFromInputValuesWithInputKeys(keys);
 }
 

@@ -52,7 +52,7 @@ static Keys pairedOutputs(const Composition& composition, const QString& prefix,
     return result;
 }
 
-static QSet<QString> unsyncedNames(const PortClasses& classes) {
+static QSet<QString> fedNames(const PortClasses& classes) {
     QSet<QString> names{HYProtocolInputOnAir,
                         HYProtocolInputReset,
                         HYProtocolInputSwitch,
@@ -64,6 +64,7 @@ static QSet<QString> unsyncedNames(const PortClasses& classes) {
                         HYProtocolInputShowIsRunning,
                         HYProtocolInputCompositedLayersImage,
                         HYProtocolInputEvents,
+                        HYProtocolInputLiveComment,
                         HYProtocolInputLeavingPictures,
                         CompositionInputPreviewModeKey,
                         HYProtocolInputKeyboardModifierShift,
@@ -83,11 +84,13 @@ static QSet<QString> unsyncedNames(const PortClasses& classes) {
     return names;
 }
 
+static bool isNamed(const QString& key) {
+    return key == HYProtocolInputDocumentIdentifier || key == HYProtocolInputRuntimeIdentifier ||
+           key == HYProtocolInputLayerIdentifier;
+}
+
 static QSet<QString> hiddenNames(const QVariantMap& attributes) {
-    QSet<QString> names{HYProtocolInputDocumentIdentifier,
-                        HYProtocolInputRuntimeIdentifier,
-                        HYProtocolInputLayerIdentifier,
-                        HYProtocolInputAccountsTwitterConsumerKey,
+    QSet<QString> names{HYProtocolInputAccountsTwitterConsumerKey,
                         HYProtocolInputAccountsTwitterConsumerSecret,
                         HYProtocolInputAccountsTwitterTokenKey,
                         HYProtocolInputAccountsTwitterTokenSecret,
@@ -139,10 +142,18 @@ PortClasses::PortClasses(const Composition& composition) {
     setAudioVolumeSignalOutputKeys = pairedOutputs(composition, HYProtocolSetAudioVolumeSignalPrefix,
                                                    HYProtocolSetAudioVolumePrefix, "Audio Volume signal");
 
-    const QSet<QString> unsynced = unsyncedNames(*this), hidden = hiddenNames(attributes);
+    const QSet<QString> fed = fedNames(*this), hidden = hiddenNames(attributes);
     for (const QString& key : inputs) {
-        if (unsynced.contains(key)) unsyncedInputKeys.append(key);
-        (unsynced.contains(key) || hidden.contains(key) ? hiddenInputKeys : visibleInputKeys).append(key);
+        const InputRole role = fed.contains(key)                      ? InputRole::Fed
+                               : isNamed(key)                         ? InputRole::Named
+                               : sourceInputKeys.contains(key)        ? InputRole::Source
+                               : signalInputKeys.contains(key)        ? InputRole::Signal
+                               : fileReferenceInputKeys.contains(key) ? InputRole::File
+                               : accountInputKeys.contains(key)       ? InputRole::Account
+                                                                      : InputRole::Value;
+        roles.insert(key, role);
+        const bool isHidden = role == InputRole::Fed || role == InputRole::Named || hidden.contains(key);
+        (isHidden ? hiddenInputKeys : visibleInputKeys).append(key);
     }
     for (const QString& key : outputs) (isImage(key) ? imageOutputKeys : observableOutputKeys).append(key);
     const QString chosen = attributes.value(HYProtocolPropertyInputAutoSelection).toString();

@@ -8,6 +8,17 @@ namespace vela {
 
 class Composition;
 
+// What stands behind an input.
+enum class InputRole {
+    Value,
+    Signal,
+    Source,
+    File,
+    Account,
+    Fed,   // by the system: never stored, copied or undone
+    Named, // tells which show, layer and variant it is: stored, but no other one takes it over
+};
+
 // What the ports of a composition are for, by their names and types. All lists are in the composition's order but for
 // the video inputs, which go from A to P and then from AImage to PImage.
 struct PortClasses {
@@ -21,9 +32,10 @@ struct PortClasses {
     QStringList accountInputKeys, fileReferenceInputKeys, signalInputKeys;
     QString inputAutoSelectionInputKey; // whose source is chosen by itself; may be empty
 
-    QStringList unsyncedInputKeys; // fed by the system; never stored or copied
-    QStringList hiddenInputKeys;   // not shown by editors, the unsynced ones included
-    QStringList visibleInputKeys;  // all others
+    InputRole role(const QString& inputKey) const { return roles.value(inputKey); }
+    QHash<QString, InputRole> roles;
+    QStringList hiddenInputKeys;  // not shown by editors, those that are fed included
+    QStringList visibleInputKeys; // all others
     QStringList sharedInputKeys, sharedOutputKeys;
 
     QStringList sourceControlOutputKeys, sourcePTZControlOutputKeys;

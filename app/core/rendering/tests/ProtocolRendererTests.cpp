@@ -55,6 +55,8 @@ TEST(PortClasses, FollowNamesAndTypes) {
                                             {"hyIn_VideoSourceAName", "string"},
                                             {"hyIn_OnAir", "boolean"},
                                             {"hyIn_LeavingPictures", "structure"},
+                                            {"hyIn_LiveComment", "structure"},
+                                            {"hyIn_LayerIdentifier", "string"},
                                             {"hyIn_FrameCount", "number"},
                                             {"hyIn_Shared_score", "number", "hyOut_Shared_score"},
                                             {"title", "string", "hySet_title"},
@@ -69,8 +71,10 @@ TEST(PortClasses, FollowNamesAndTypes) {
     EXPECT_EQ(ports.audioInputKeys, QStringList("sound_TypeAudio"));
     EXPECT_EQ(ports.imageInputKeys, (QStringList{"hyIn_videoSourceC", "face_TypeAccount"}));
     EXPECT_EQ(ports.accountInputKeys, QStringList("user_TypeAccount"));
-    EXPECT_EQ(ports.unsyncedInputKeys, (QStringList{"user_TypeAccountData", "hyIn_VideoSourceAName", "hyIn_OnAir",
-                                                    "hyIn_LeavingPictures", "hyIn_Shared_score"}));
+    QStringList fed = ports.roles.keys(InputRole::Fed);
+    fed.sort();
+    EXPECT_EQ(fed, (QStringList{"hyIn_LeavingPictures", "hyIn_LiveComment", "hyIn_OnAir", "hyIn_Shared_score",
+                                "hyIn_VideoSourceAName", "user_TypeAccountData"}));
     EXPECT_EQ(ports.visibleInputKeys,
               (QStringList{"hyIn_VideoSourceAImage", "hyIn_VideoSourceB", "hyIn_videoSourceC", "sound_TypeAudio",
                            "user_TypeAccount", "face_TypeAccount", "title"}));

@@ -2,9 +2,8 @@
 #include "app/core/rendering/compositions/HYFilter.h"
 #include "app/core/rendering/templates/HYFilterTemplateRepository.h"
 #include "app/core/sources/HYSource.h"
-#include "app/core/sources/base/FileInputs.h"
+#include "app/core/sources/base/InputRecords.h"
 #include "app/core/sources/base/SourceFilters.h"
-#include "app/core/sources/base/SourceInputs.h"
 #include "platform/data/Values.h"
 #include "platform/threads/Log.h"
 
@@ -14,7 +13,8 @@ namespace {
 
 const QString uuidKey = QStringLiteral("filterUUID"), compositionKey = QStringLiteral("filterIdentifier"),
               versionKey = QStringLiteral("filterVersion"), valuesKey = QStringLiteral("inputValues"),
-              sourcesKey = QStringLiteral("filterSources"), hotKeysKey = QStringLiteral("triggersForInputKeys");
+              sourcesKey = QStringLiteral("filterSources"), filesKey = QStringLiteral("inputValuesOfFileReferences"),
+              hotKeysKey = QStringLiteral("triggersForInputKeys");
 
 void logUnusable(const QVariantMap& record, const QString& key) {
     logMessage(QStringLiteral("key %1 is %2").arg(key, record.value(key, QStringLiteral("(null)")).toString()));
@@ -50,7 +50,7 @@ Ref<HYFilter> SourceFilters::makeFilter(const QVariantMap& record) {
     else
         logUnusable(record, uuidKey);
     if (const auto values = mapValue(record.value(valuesKey))) filter->setInputValuesWithPropertyList(*values);
-    restoreFileInputs(*filter, record, source_);
+    restoreFiles(*filter, dictionaryIn(record, filesKey), source_.show());
 
     HotKeys hotKeys;
     const QVariantMap stored = dictionaryIn(record, hotKeysKey);
@@ -102,7 +102,7 @@ QVariantMap SourceFilters::record(const HYFilter& filter) const {
                        {hotKeysKey, hotKeys}};
     if (const QVariantMap values = filter.propertyListFromInputValues(); !values.isEmpty())
         record.insert(valuesKey, values);
-    storeFileInputs(filter, record);
+    if (const QVariantMap files = storedFiles(filter); !files.isEmpty()) record.insert(filesKey, files);
     return record;
 }
 

@@ -12,8 +12,7 @@
 #include "app/core/show/HYShowSettings.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/SourceKind.h"
-#include "app/core/sources/base/FileInputs.h"
-#include "app/core/sources/base/SourceInputs.h"
+#include "app/core/sources/base/InputRecords.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/core/sources/templates/HYAnimationTemplateRepository.h"
 #include "platform/data/Values.h"
@@ -28,6 +27,7 @@ namespace vela {
 
 static const QString inputValuesKey = QStringLiteral("inputValues");
 static const QString sourceIdentifiersKey = QStringLiteral("compositionVideoSourceIndentifiers");
+static const QString filesKey = QStringLiteral("inputValuesOfFileReferences");
 static const QString compositionIdentifierKey = QStringLiteral("compositionIdentifier");
 constexpr int mostOutstandingRenders = 2;
 constexpr QSize largestIcon(640, 640);
@@ -47,10 +47,6 @@ static Ref<HYCompositionTemplate> templateInFile(const Ref<HYFileReference>& fil
     const auto inFile = HYCompositionTemplate::withCompositionURL<HYCompositionTemplate>(file->fileURL());
     if (inFile) inFile->isFromDocument = true;
     return inFile;
-}
-
-static Ref<HYSourceRepository> repositoryOf(const Ref<Show>& show) {
-    return show ? show->sourceRepository : nullptr;
 }
 
 // Lists show the picture and name of a source that nobody else may draw.
@@ -129,13 +125,11 @@ bool HYCompositionVideoSource::configureWithCompositionTemplate(const Ref<HYComp
         provided->provideEmbeddedSources(*renderer, *owner, properties.isEmpty());
 
     if (const auto sources = mapValue(properties.value(sourceIdentifiersKey)))
-        restoreSources(*renderer, *sources, [repository = repositoryOf(owner)](const QString& identifier) {
-            return repository ? repository->sourceForIdentifier(identifier) : nullptr;
-        });
+        restoreSources(*renderer, *sources, sourcesOf(owner));
     else
         for (const QString& key : renderer->ports().sourceInputKeys)
             renderer->setSource(renderer->defaultSourceForInputKey(key), key);
-    restoreFileInputs(*renderer, properties, *this);
+    restoreFiles(*renderer, properties.value(filesKey).toMap(), owner);
     if (!thread_)
         thread_ =
             std::make_unique<RunLoopThread>(QStringLiteral("velaCast:%1:CompositionSourceRenderingThread").arg(name()));
@@ -273,7 +267,8 @@ void HYCompositionVideoSource::autoSelectSourceIfNeeded() {
     const QString& key = renderer->ports().inputAutoSelectionInputKey;
     const bool isAllowed =
         creator() != HYSourceOfCreation::Restored && renderer->creator() != HYSourceOfCreation::Restored;
-    const auto repository = repositoryOf(show());
+    const auto owner = show();
+    const auto repository = owner ? owner->sourceRepository : nullptr;
     if (!isAllowed || !repository || !renderer->ports().sourceInputKeys.contains(key)) return;
     if (renderer->sourceForInputKey(key)) return;
     for (const auto& source : repository->sources())
@@ -297,7 +292,7 @@ QVariantMap HYCompositionVideoSource::dictionaryRepresentation() const {
         pictureReachOf(*renderer->compositionTemplate()).wasStored();
         dictionary[inputValuesKey] = renderer->propertyListFromInputValues();
         dictionary[sourceIdentifiersKey] = storedSources(*renderer);
-        storeFileInputs(*renderer, dictionary);
+        if (const QVariantMap files = storedFiles(*renderer); !files.isEmpty()) dictionary[filesKey] = files;
         AccountInputs::saveAccountDataTo(dictionary, *renderer);
     }
     return dictionary;
@@ -307,8 +302,7 @@ void HYCompositionVideoSource::determineSavingDependencies(QVariantMap& dependen
     HYFileReferenceSource::determineSavingDependencies(dependencies);
     const auto renderer = composition();
     if (!renderer) return;
-    addSourceInputsToSavingDependencies(*renderer, dependencies);
-    addFileInputsToSavingDependencies(*renderer, dependencies);
+    addInputsToSavingDependencies(*renderer, dependencies);
     addSavingDependency(dependencies, QStringLiteral("animationTemplates"),
                         renderer->compositionTemplate()->identifier());
 }

@@ -1,7 +1,7 @@
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
 
 #include "app/core/sources/SourceKind.h"
-#include "app/core/sources/base/SourceInputs.h"
+#include "app/core/sources/base/InputRecords.h"
 
 namespace vela {
 

@@ -137,11 +137,12 @@ void CommentStore::switchLive(const Ref<HYComment>& comment) {
     }
 }
 
-// The program draws the layer, which follows only the visible inputs of its variant.
+// The variants get it from their layer, and are named after it.
 void CommentStore::assignLiveComment(const QList<Ref<HYVideoLayer>>& layers) const {
     for (const auto& layer : layers) {
-        for (const auto& variant : layer->settings()) assign(liveComment, *variant);
+        if (!layer->inputKeys().contains(HYProtocolInputLiveComment)) continue;
         assign(liveComment, *layer);
+        if (const auto stack = layer->stack()) stack->renderSettingsOnce(layer->settings());
     }
 }
 

@@ -49,7 +49,7 @@ void SourceParametersViewController::setup() {
 
     shareGroup_ = make<HYRendererSyncGroup>();
     shareGroup_->shouldSyncForInputKey = [this](const QString& key, const HYProtocolRenderer& from) {
-        return &from == copy_.get() && isEdited(key) && !from.ports().unsyncedInputKeys.contains(key);
+        return &from == copy_.get() && isEdited(key) && from.ports().role(key) != InputRole::Fed;
     };
     shareGroup_->didSync = [this](const QString& key) { didEdit(key); };
     shareGroup_->addRenderer(copy_);

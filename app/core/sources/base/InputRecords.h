@@ -4,8 +4,12 @@
 
 namespace vela {
 
-// The sources in the inputs of a renderer as shows store them: by their identifiers, and an input's own default as
-// HYVideoSourceInputKeyDefaultValue.
+class Show;
+
+// What a user has chosen for the inputs of a renderer as shows, copies and undo have it. Values stand in the renderer's
+// `propertyListFromInputValues`.
+
+// ---- Sources: by their identifiers, and an input's own default as HYVideoSourceInputKeyDefaultValue.
 
 // Empty when nothing is chosen for the input.
 QString storedSource(const HYProtocolRenderer& renderer, const QString& inputKey);
@@ -17,7 +21,17 @@ void restoreSource(HYProtocolRenderer& renderer, const QString& inputKey, const 
 // Leaves the inputs alone of which `stored` tells nothing.
 void restoreSources(HYProtocolRenderer& renderer, const QVariantMap& stored,
                     const HYProtocolRenderer::SourceLookup& find);
-void addSourceInputsToSavingDependencies(const HYProtocolRenderer& renderer, QVariantMap& dependencies);
+// Those of the show; none without one.
+HYProtocolRenderer::SourceLookup sourcesOf(const Ref<Show>& show);
+
+// ---- Files of the show: by their identifiers, since the path of the show's own copy is another one at each opening.
+
+QVariantMap storedFiles(const HYProtocolRenderer& renderer);
+void restoreFiles(HYProtocolRenderer& renderer, const QVariantMap& stored, const Ref<Show>& show);
+
+// ---- Both
+
+void addInputsToSavingDependencies(const HYProtocolRenderer& renderer, QVariantMap& dependencies);
 
 // The data of what only stands for a source, as compositions are told: a switcher passes over such an input.
 inline const QVariantMap placeholderData{{QStringLiteral("isPlaceholder"), true}};

@@ -1,7 +1,10 @@
-#include "app/core/sources/base/SourceInputs.h"
+#include "app/core/sources/base/InputRecords.h"
 
+#include "app/base/files/HYFileRepository.h"
 #include "app/core/rendering/templates/SavingDependencies.h"
+#include "app/core/show/Show.h"
 #include "app/core/sources/HYSource.h"
+#include "app/core/sources/repository/HYSourceRepository.h"
 
 namespace vela {
 
@@ -66,10 +69,32 @@ void restoreSources(HYProtocolRenderer& renderer, const QVariantMap& stored,
             restoreSource(renderer, key, source, find);
 }
 
-void addSourceInputsToSavingDependencies(const HYProtocolRenderer& renderer, QVariantMap& dependencies) {
+HYProtocolRenderer::SourceLookup sourcesOf(const Ref<Show>& show) {
+    return [show](const QString& identifier) -> Ref<RenderedSource> {
+        return show && show->sourceRepository ? show->sourceRepository->sourceForIdentifier(identifier) : nullptr;
+    };
+}
+
+QVariantMap storedFiles(const HYProtocolRenderer& renderer) {
+    QVariantMap stored;
+    for (const QString& key : renderer.ports().fileReferenceInputKeys)
+        if (const auto file = renderer.fileReferenceForInputKey(key)) stored.insert(key, file->identifier());
+    return stored;
+}
+
+void restoreFiles(HYProtocolRenderer& renderer, const QVariantMap& stored, const Ref<Show>& show) {
+    if (!show || !show->fileRepository) return;
+    for (const QString& key : renderer.ports().fileReferenceInputKeys)
+        if (const auto file = show->fileRepository->fileReferenceForIdentifier(stored.value(key).toString()))
+            renderer.setFileReference(file, key);
+}
+
+void addInputsToSavingDependencies(const HYProtocolRenderer& renderer, QVariantMap& dependencies) {
     for (const QVariant& source : storedSources(renderer))
         if (source != HYVideoSourceInputKeyDefaultValue)
             addSavingDependency(dependencies, QStringLiteral("sources"), source.toString());
+    for (const auto& file : renderer.allFileReferences())
+        addSavingDependency(dependencies, QStringLiteral("fileReferences"), file->identifier());
 }
 
 } // namespace vela
