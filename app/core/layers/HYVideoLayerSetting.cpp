@@ -9,6 +9,7 @@
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/rendering/templates/HYCompositionTemplate.h"
 #include "app/core/show/Show.h"
+#include "app/core/sources/AudibleSource.h"
 #include "app/core/sources/base/InputRecords.h"
 #include "app/core/sources/repository/DocumentSources.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
@@ -75,7 +76,7 @@ void HYVideoLayerSetting::autoSelectSourceIfNeeded() {
     sources.removeIf(std::not_fn(fits));
     const auto unused = std::find_if(sources.crbegin(), sources.crend(),
                                      [&](const auto& source) { return repository.uses.uses(source).isEmpty(); });
-    if (!sources.isEmpty()) setSource(unused == sources.crend() ? sources.last() : *unused, key);
+    if (!sources.isEmpty()) chooseSource(unused == sources.crend() ? sources.last() : *unused, key);
 }
 
 void HYVideoLayerSetting::setConstantProtocolInputs() {
@@ -147,10 +148,8 @@ Ref<HYVideoLayerSetting> HYVideoLayerSetting::withDictionaryRepresentation(const
     setting->setConstantProtocolInputs();
     setting->triggerHotKey = storedHotkey(dictionary["triggerHotKey"]);
     setting->triggerEvent = integerValue(dictionary["triggerEvent"]).value_or(0);
-    setting->isRestoring_ = true;
     restoreSources(*setting, dictionary["inputValuesOfSources"].toMap(), sourcesOf(layer->document()));
     restoreFiles(*setting, dictionary["inputValuesOfFileReferences"].toMap(), layer->document());
-    setting->isRestoring_ = false;
     if (dictionary.contains(AccountInputs::storedKey))
         AccountInputs::autoSelectAccountFromDictionary(*setting, dictionary,
                                                        setting->creator() != HYSourceOfCreation::Restored);
@@ -342,15 +341,17 @@ bool HYVideoLayerSetting::setSource(const Ref<RenderedSource>& source, const QSt
             restoreSource(found, key, storedBefore, sourcesOf(found.layer()->document()));
         },
         "Change Source", key);
-    beginWithSoundOf(source, *owner);
     return true;
 }
 
-// A layer whose sound is chosen apart from its pictures begins with the first source that has any.
-void HYVideoLayerSetting::beginWithSoundOf(const Ref<RenderedSource>& source, const HYVideoLayer& owner) {
-    const QString& soundKey = owner.inputKeyForVideoSourceProvidingAudio();
-    const bool isChosenApart = soundKey.endsWith(HYProtocolSuffixTypeAudio) && !isRestoring_;
-    if (isChosenApart && source && source->hasAudio() && !sourceForInputKey(soundKey)) setSource(source, soundKey);
+bool HYVideoLayerSetting::chooseSource(const Ref<RenderedSource>& source, const QString& key) {
+    if (!setSource(source, key)) return false;
+    const auto owner = layer();
+    const QString soundKey = owner ? owner->inputKeyForVideoSourceProvidingAudio() : QString();
+    const auto heard = AudibleSource::audioSourceOf(source); // "None" can be chosen as a sound, and has none
+    if (soundKey.endsWith(HYProtocolSuffixTypeAudio) && heard && heard->hasAudio() && !sourceForInputKey(soundKey))
+        setSource(source, soundKey);
+    return true;
 }
 
 // The file is what is undone, not its path, which also changes when the show moves.

@@ -56,6 +56,8 @@ public:
     bool setValue(const QVariant& value, const QString& inputKey) override;
     // Put a source or a file into an input. Undoable.
     bool setSource(const Ref<RenderedSource>& source, const QString& inputKey) override;
+    // A layer whose sound is chosen apart from its pictures begins with the first source that has any.
+    bool chooseSource(const Ref<RenderedSource>& source, const QString& inputKey) override;
     void setFileReference(const Ref<HYFileReference>& file, const QString& inputKey) override;
     bool usesSource(const RenderedSource& source) const { return !inputKeysUsingSource(&source).isEmpty(); }
     // No source lets anything shine through.
@@ -96,10 +98,8 @@ private:
     bool isRequested() const;
     void setConstantProtocolInputs();
     void autoSelectSourceIfNeeded();
-    void beginWithSoundOf(const Ref<RenderedSource>& source, const HYVideoLayer& owner);
 
     Property<Weak<HYVideoLayer>> layer_{this, "layer"};
-    bool isRestoring_ = false;
     Property<QString> ownName_{this, "ownName"}, nameFallback_{this, "nameFallback"};
     mutable std::atomic<unsigned> defaultNumber_ = 0; // drawn when a name is first needed
     std::atomic<bool> isCleanedUp_ = false;

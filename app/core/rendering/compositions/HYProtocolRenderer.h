@@ -42,6 +42,8 @@ public:
     // Sources, by input. False for an empty key; binding what is bound already changes nothing. While the sources are
     // active the new one takes over the old one's work. Observers of "sources" and "allSources" hear of it.
     virtual bool setSource(const Ref<RenderedSource>& source, const QString& inputKey);
+    // For a hand that puts one there, or for who chooses in its place: with what follows from the choice.
+    virtual bool chooseSource(const Ref<RenderedSource>& source, const QString& key) { return setSource(source, key); }
     Ref<RenderedSource> sourceForInputKey(const QString& key) const { return sources_.source(key); }
     SourceBindings::Sources allSources() const { return sources_.sources(); }
     Ref<RenderedSource> defaultSourceForInputKey(const QString& key) const { return sources_.defaultSource(key); }

@@ -43,7 +43,7 @@ Ref<HYSource> SourceParameterViewController::source() const {
 }
 
 void SourceParameterViewController::setSource(const Ref<HYSource>& source) {
-    if (const auto edited = renderer()) edited->setSource(source, key());
+    if (const auto edited = renderer()) edited->chooseSource(source, key());
 }
 
 PopUpButton* SourceParameterViewController::makePopUp() {

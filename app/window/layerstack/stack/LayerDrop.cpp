@@ -46,7 +46,7 @@ Ref<HYSource> sourceOfAnyShow(const QString& identifier) {
 bool insertLayerForSource(LayerStack& stack, const Ref<HYSource>& source, int index) {
     const auto layer = stack.insertLayerTemplate(layerTemplateFor(*source), index);
     if (!layer) return false;
-    layer->editSetting()->setSource(source, layer->ports().sourceInputKeys.value(0));
+    layer->editSetting()->chooseSource(source, layer->ports().sourceInputKeys.value(0));
     stack.setActionName("UndoActionInsertLayers");
     return true;
 }
@@ -170,7 +170,7 @@ bool LayerDrop::putIntoInput(HYVideoLayer& layer, const QString& inputKey, DragO
     const auto sources = sources_.isEmpty()
                              ? DocumentSources(*show).addMediaSources(files_, leavesFilesInPlace(allowed))
                              : takeSources(*show);
-    return !sources.isEmpty() && setting->setSource(sources.first(), inputKey);
+    return !sources.isEmpty() && setting->chooseSource(sources.first(), inputKey);
 }
 
 QStringList dropTargetTitles(const QStringList& labels) {
