@@ -2,7 +2,6 @@
 
 #include "app/core/document/HYDocument.h"
 #include "app/core/document/HYDocumentController.h"
-#include "app/core/layers/HYLayerProvidedSourceRepository.h"
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/HYVideoLayerSetting.h"
 #include "app/core/layers/LayerStack.h"
@@ -13,6 +12,7 @@
 #include "app/core/show/ShowAttachment.h"
 #include "app/core/sources/HYSource.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
+#include "app/core/sources/repository/SourceAddresses.h"
 
 namespace vela {
 
@@ -94,19 +94,7 @@ QList<Ref<HYSource>> Provider::sourcesFromDocument(const Document& document) {
 }
 
 Ref<HYSource> Provider::sourceFromDocument(const Document& document, const QString& identifier) {
-    if (!document) return nullptr;
-    // A source's own identifier may happen to hold the show's.
-    QString prefix = document->identifier() + '-';
-    for (const QString& former : formerIdentifiersOf(*document))
-        if (identifier.startsWith(former + '-')) prefix = former + '-';
-    const QString unqualified = identifier.startsWith(prefix) ? identifier.mid(prefix.size()) : identifier;
-    for (const QString& text : {identifier, unqualified, QString(identifier).remove(prefix)}) {
-        if (document->sourceRepository)
-            if (auto source = document->sourceRepository->sourceForIdentifier(text)) return source;
-        const auto provided = HYLayerProvidedSourceRepository::sharedRepository().sourceWithIdentifier(text);
-        if (auto source = std::dynamic_pointer_cast<HYSource>(provided)) return source;
-    }
-    return nullptr;
+    return document ? std::dynamic_pointer_cast<HYSource>(addressedSourcesOf(document)(identifier)) : nullptr;
 }
 
 QList<Ref<HYFilter>> Provider::filtersFromSource(const Ref<HYSource>& source) {

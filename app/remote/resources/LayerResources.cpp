@@ -5,6 +5,7 @@
 #include "app/core/layers/LayerStack.h"
 #include "app/core/layers/ValueUndoRecorder.h"
 #include "app/core/layers/templates/HYLayerTemplate.h"
+#include "app/core/sources/repository/SourceAddresses.h"
 #include "app/remote/HYHTTPContextProvider.h"
 #include "app/remote/ShowActions.h"
 #include "app/remote/api/ApiType.h"
@@ -44,21 +45,21 @@ QVariantMap variantAttributes(const ApiObject& object) {
 }
 
 // A variant records the edits of its values by itself only once it has been drawn.
-void setInputValues(const Variant& variant, const QVariant& sent, const Ref<HYDocument>& document) {
-    const QVariantMap values = usableInputValues(*variant, sent);
+void setInputValues(const Variant& variant, const QVariantMap& values, const Ref<HYDocument>& document) {
     ValueUndoRecorder& undo = *variant->valueUndo();
     QStringList recorded;
     for (const QString& key : values.keys())
         if (variant->isPlainInput(key) && undo.beginStep(key)) recorded.append(key);
-    applyInputValues(*variant, values, document);
+    variant->applyInputValues(values, addressedSourcesOf(document));
     for (const QString& key : recorded) undo.endStep(key);
 }
 
 Result<void> updateVariant(const ApiObject& object, const QVariantMap& attributes) {
     const Variant variant = object.as<HYVideoLayerSetting>();
+    TRY(const QVariantMap values, usableInputValues(*variant, attributes.value("input-values"), object.document()));
     if (const auto name = stringValue(attributes.value("name")); name && *name != variant->name())
         variant->setName(*name);
-    setInputValues(variant, attributes.value("input-values"), object.document());
+    setInputValues(variant, values, object.document());
     return {};
 }
 
@@ -140,10 +141,16 @@ Result<ApiType::Created> addLayer(const ApiObject& show, const QVariantMap& attr
     const auto document = show.document();
     TRY(const auto created, createLayer(*document, type, integerValue(attributes.value("index"))));
     HYVideoLayer& layer = *created;
+    const Variant variant = layer.settings().first();
+    const auto values = usableInputValues(
+        *variant, withDirectParameters(attributes, "input-values", layer.layerTemplate()->apiParameterDescriptions()),
+        document);
+    if (!values) {
+        document->layers->removeLayers({int(document->layers->layers().indexOf(created))});
+        return values.error();
+    }
     rename(layer, attributes);
-    setInputValues(layer.settings().first(),
-                   withDirectParameters(attributes, "input-values", layer.layerTemplate()->apiParameterDescriptions()),
-                   document);
+    setInputValues(variant, *values, document);
     return ApiType::Created{{layer.identifier, created}};
 }
 

@@ -7,7 +7,8 @@
 #include "app/core/rendering/templates/HYCompositionTemplate.h"
 #include "app/core/rendering/templates/InputDescription.h"
 #include "app/core/sources/HYSource.h"
-#include "app/remote/HYHTTPContextProvider.h"
+#include "app/core/sources/repository/SourceAddresses.h"
+#include "app/remote/server/RemoteExchange.h"
 #include "platform/composition/Composition.h"
 #include "platform/composition/Port.h"
 #include "platform/data/Json.h"
@@ -84,22 +85,21 @@ QVariantMap apiRepresentationOfOutputValues(const HYProtocolRenderer& renderer) 
     return withoutSecrets(renderer.propertyListFromOutputValues());
 }
 
-QVariantMap usableInputValues(const HYProtocolRenderer& renderer, const QVariant& sent) {
+Result<QVariantMap> usableInputValues(const HYProtocolRenderer& renderer, const QVariant& sent,
+                                      const Ref<HYDocument>& document) {
+    const auto find = addressedSourcesOf(document);
     const QVariantMap values = mapValue(sent).value_or(QVariantMap());
     QVariantMap usable;
     for (const QString& key : withoutFilteredPicture(renderer.inputKeys(), renderer)) {
         if (!values.contains(key)) continue;
         const InputRole role = renderer.ports().role(key);
-        if (role == InputRole::Signal || (role != InputRole::Fed && fits(values[key], renderer.portType(key))))
-            usable.insert(key, values[key]);
+        if (role != InputRole::Signal && (role == InputRole::Fed || !fits(values[key], renderer.portType(key))))
+            continue;
+        const QString source = role == InputRole::Source ? values[key].toString() : QString();
+        if (!source.isEmpty() && !find(source)) return apiError(422, "Source not found: " + source);
+        usable.insert(key, values[key]);
     }
     return usable;
-}
-
-void applyInputValues(HYProtocolRenderer& renderer, const QVariantMap& values, const Ref<HYDocument>& document) {
-    renderer.applyInputValues(values, document->uniqueIdentifier(), [&](const QString& identifier) {
-        return HYHTTPContextProvider::sourceFromDocument(document, identifier);
-    });
 }
 
 QStringList inputValueKeyPaths(const HYProtocolRenderer& renderer) {

@@ -15,9 +15,10 @@ class HYProtocolRenderer;
 QVariantMap apiAttributesOfRenderer(const HYProtocolRenderer& renderer, const HYDocument& document);
 QVariantMap apiRepresentationOfOutputValues(const HYProtocolRenderer& renderer);
 
-// Of what a client has sent as "input-values", those that fit their inputs.
-QVariantMap usableInputValues(const HYProtocolRenderer& renderer, const QVariant& sent);
-void applyInputValues(HYProtocolRenderer& renderer, const QVariantMap& values, const Ref<HYDocument>& document);
+// Of what a client has sent as "input-values", those that fit their inputs. Fails when they name a source that the show
+// doesn't have: nobody has asked for an empty input.
+Result<QVariantMap> usableInputValues(const HYProtocolRenderer& renderer, const QVariant& sent,
+                                      const Ref<HYDocument>& document);
 
 // The key paths below the renderer that lead to its "input-values".
 QStringList inputValueKeyPaths(const HYProtocolRenderer& renderer);

@@ -11,6 +11,7 @@
 #include "app/core/sources/base/InputUndo.h"
 #include "app/core/sources/kinds/RemoteFilePath.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
+#include "app/core/sources/repository/SourceAddresses.h"
 #include "app/core/sources/templates/HYSourceTemplate.h"
 #include "app/core/undo/HYUndoManager.h"
 #include "app/remote/HYHTTPContextProvider.h"
@@ -60,9 +61,9 @@ QVariantMap filterAttributes(const ApiObject& object) {
 
 Result<void> updateFilter(const ApiObject& object, const QVariantMap& attributes) {
     const auto filter = object.as<HYFilter>();
-    const QVariantMap values = usableInputValues(*filter, attributes.value("input-values"));
+    TRY(const QVariantMap values, usableInputValues(*filter, attributes.value("input-values"), object.document()));
     changeInputs(object.document(), nullptr, filter, values.keys(),
-                 [&] { applyInputValues(*filter, values, object.document()); });
+                 [&] { filter->applyInputValues(values, addressedSourcesOf(object.document())); });
     return {};
 }
 
@@ -154,10 +155,12 @@ Result<void> checkWritable(const QVariantMap& attributes, const QVariantList& pa
     return {};
 }
 
+// After `checkChoices`.
 void write(const Ref<HYSource>& source, QVariantMap attributes, const Ref<HYDocument>& document) {
     const auto composition = source->composition();
     if (!composition) return source->updateWithAPIData(attributes);
-    const QVariantMap values = usableInputValues(*composition, attributes.value("input-values"));
+    const QVariantMap values =
+        usableInputValues(*composition, attributes.value("input-values"), document).valueOr(QVariantMap());
     attributes["input-values"] = values;
     changeInputs(document, source, composition, values.keys(), [&] { source->updateWithAPIData(attributes); });
 }
@@ -178,7 +181,10 @@ Result<Ref<HYSource>> makeSource(const SourceType& type, const QString& path, co
 }
 
 // What is named but not there is refused: otherwise the device that a source has already would go on air in its place.
-Result<void> checkChoices(const HYSource& source, const QVariantMap& attributes) {
+Result<void> checkChoices(const HYSource& source, const QVariantMap& attributes, const Ref<HYDocument>& document) {
+    if (const auto composition = source.composition())
+        if (const auto usable = usableInputValues(*composition, attributes.value("input-values"), document); !usable)
+            return usable.error();
     const auto* choosing = dynamic_cast<const HYSourceChoosing*>(&source);
     const auto checked = choosing ? choosing->checkChoices(attributes) : Result<void>();
     return checked ? checked : apiError(422, checked.error().localizedDescription());
@@ -196,13 +202,13 @@ Result<ApiType::Created> createSource(const ApiObject& show, QVariantMap attribu
 
     const auto document = show.document();
     TRY(const Ref<HYSource> source, makeSource(*type, path.valueOr({}), document));
-    if (const auto checked = checkChoices(*source, attributes); !checked) {
+    if (source->composition())
+        attributes["input-values"] = withDirectParameters(attributes, "input-values", parameters);
+    if (const auto checked = checkChoices(*source, attributes, document); !checked) {
         source->cleanup();
         return checked.error();
     }
     if (type->fileKind) attributes.remove("filepath");
-    if (source->composition())
-        attributes["input-values"] = withDirectParameters(attributes, "input-values", parameters);
     document->sourceRepository->insertSource(source);
     const SourceUndoDisabled partOfTheInsertion(*source);
     write(source, attributes, document);
@@ -214,7 +220,7 @@ Result<void> updateSource(const ApiObject& object, const QVariantMap& attributes
     QVariantMap current;
     source->addSourceSpecificAPIData(current);
     Result<void> allowed = checkWritable(attributes, SourceKind::of(*source).apiParameterDescriptions(), current);
-    if (allowed) allowed = checkChoices(*source, attributes);
+    if (allowed) allowed = checkChoices(*source, attributes, object.document());
     if (allowed) write(source, attributes, object.document());
     return allowed;
 }

@@ -222,6 +222,18 @@ TEST_F(Api, BindsSourcesAndGivesTheirPictures) {
             .attribute("input-values/hyIn_VideoSourceAImage");
     };
     EXPECT_EQ(bind(""), "null");
+    EXPECT_EQ(bind("12345-" + id.section('-', 1)), jsonText(id)) << "the number of last week's show";
+    const auto refused = [&](const QString& path, const QByteArray& method) {
+        return ask(method, path, R"({"name": "New", "layerType": "com.nemba.marbeck.layer.singlevideo",
+            "input-values": {"hyIn_VideoSourceAImage": "6F9619FF-8B86-D011-B42D-00C04FC964FF"}})")
+            .status;
+    };
+    const qsizetype layers = show->layers->layers().size();
+    EXPECT_EQ(refused(variantOf(L), "PATCH"), 422);
+    EXPECT_EQ(refused(D + "/layers", "POST"), 422);
+    EXPECT_EQ(show->layers->layers().size(), layers);
+    EXPECT_EQ(get(variantOf(L)).attribute("input-values/hyIn_VideoSourceAImage"), jsonText(id));
+    EXPECT_NE(get(variantOf(L)).attribute("name"), "\"New\"");
     EXPECT_EQ(bind(id), jsonText(id));
     ask("POST", L + "/toggleLive");
     ASSERT_TRUE(shows(*show, Qt::red));

@@ -8,6 +8,10 @@ const recordPath = (show, id) => `${pathOf(show)}/data-store/${encodeURIComponen
 const text = value => (typeof value === 'string' ? value : '');
 const isGridSide = value => Number.isInteger(value) && value >= 1 && value <= LARGEST_GRID;
 
+// A source's id begins with the number of its show. Last week's show had another one, and its surfaces are this one's too.
+const inShow = (show, target) =>
+    target.replace(/^sources\/\d+-(?=[^/]{36}(\/|$))/, `sources/${pathOf(show).split('/').pop()}-`);
+
 const overlap = (a, b) => a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
 
 function liesIn({gridWidth, gridHeight}, {x, y, width, height}) {
@@ -53,7 +57,7 @@ export class Surface {
         this.title = this.writtenTitle || UNTITLED;
         for (const stored of Array.isArray(canvas.buttons) ? canvas.buttons : [])
             if (stored && this.hasRoomFor(stored))
-                this.buttons.push({...stored, text: text(stored.text), target: text(stored.target), action: text(stored.action)});
+                this.buttons.push({...stored, text: text(stored.text), target: inShow(show, text(stored.target)), action: text(stored.action)});
     }
 
     buttonAt(x, y) {

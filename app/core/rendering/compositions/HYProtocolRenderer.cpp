@@ -331,17 +331,7 @@ static QVariant colorFromRemoteControl(QVariantMap parts) {
     return convertedPortValue(parts, PortType::Color);
 }
 
-// Remote control puts the document's number and a hyphen in front, or leaves them out.
-static Ref<RenderedSource> namedSource(const QString& name, int showIdentifier,
-                                       const HYProtocolRenderer::SourceLookup& lookup) {
-    const QString prefix = QString::number(showIdentifier) + '-';
-    const QString identifier = name.startsWith(prefix) ? name.mid(prefix.size()) : name;
-    if (auto source = lookup(identifier)) return source;
-    auto* provided = LayerProvidedSources::shared();
-    return provided ? provided->sourceWithIdentifier(identifier) : nullptr;
-}
-
-void HYProtocolRenderer::applyInputValues(const QVariantMap& values, int showIdentifier, const SourceLookup& lookup) {
+void HYProtocolRenderer::applyInputValues(const QVariantMap& values, const SourceLookup& lookup) {
     for (auto entry = values.begin(); entry != values.end(); ++entry) {
         const QString& key = entry.key();
         const QString type = portType(key);
@@ -350,7 +340,7 @@ void HYProtocolRenderer::applyInputValues(const QVariantMap& values, int showIde
         if (key.endsWith(HYProtocolSuffixTypeSignal)) {
             scheduleSignalForInputKey(key);
         } else if (type == PortTypeImage && value.typeId() == QMetaType::QString) {
-            setSource(namedSource(value.toString(), showIdentifier, lookup), key);
+            chooseSource(lookup(value.toString()), key);
         } else if (value.isValid()) {
             setIfThere(value, key);
         }

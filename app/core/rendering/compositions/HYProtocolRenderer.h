@@ -93,10 +93,10 @@ public:
 
     // Takes over sources, files, accounts and values of another renderer of the composition.
     void syncValuesFromRenderer(const HYProtocolRenderer& other);
-    // Values from remote control: colours as dictionaries, sources by their identifiers, signals by anything.
-    // The lookup finds the sources of the show with that number; null for an unknown identifier.
+    // Values from remote control: colours as dictionaries, signals by anything, and sources by what the lookup knows
+    // them by. It answers null for an unknown one, which empties the input.
     using SourceLookup = std::function<Ref<RenderedSource>(const QString& identifier)>;
-    void applyInputValues(const QVariantMap& values, int showIdentifier, const SourceLookup& lookup);
+    void applyInputValues(const QVariantMap& values, const SourceLookup& lookup);
     // What is stored: neither sources nor what the system feeds.
     QVariantMap propertyListFromInputValues() const override;
     QVariantMap propertyListFromOutputValues() const;

@@ -178,11 +178,11 @@ TEST(HYProtocolRenderer, CopiesAndStoresWhatTheUserSet) {
     }
     from->setValue(true, "hyIn_OnAir");
     to->activateSourcesForRenderingTarget(HYRenderingTargetProgram);
-    from->applyInputValues({{"hyIn_VideoSourceAImage", "12-A312-camera"},
+    from->applyInputValues({{"hyIn_VideoSourceAImage", "A312-camera"},
                             {"tint", QVariantMap{{"red", 1}, {"green", 0}, {"blue", 0}}},
                             {"unknown", 1}},
-                           12, document);
-    from->applyInputValues({{"tint", QVariantMap{{"red", 1}}}}, 12, document); // not a colour
+                           document);
+    from->applyInputValues({{"tint", QVariantMap{{"red", 1}}}}, document); // not a colour
     to->syncValuesFromRenderer(*from);
     EXPECT_EQ(to->sourceForInputKey("hyIn_VideoSourceAImage"), document.source);
     EXPECT_EQ(document.source->targets, QList{HYRenderingTargetProgram});

@@ -14,6 +14,7 @@
 #include "app/core/sources/SourceKind.h"
 #include "app/core/sources/base/InputRecords.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
+#include "app/core/sources/repository/SourceAddresses.h"
 #include "app/core/sources/templates/HYAnimationTemplateRepository.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
@@ -316,11 +317,7 @@ void HYCompositionVideoSource::updateWithAPIData(const QVariantMap& attributes) 
     HYFileReferenceSource::updateWithAPIData(attributes);
     const auto values = mapValue(attributes.value("input-values"));
     const auto renderer = composition();
-    const auto owner = show();
-    if (!values || !renderer || !owner) return;
-    renderer->applyInputValues(*values, owner->uniqueIdentifier(), [&](const QString& identifier) {
-        return owner->sourceRepository ? owner->sourceRepository->sourceForIdentifier(identifier) : nullptr;
-    });
+    if (values && renderer) renderer->applyInputValues(*values, addressedSourcesOf(show()));
 }
 
 // ---- Being used
