@@ -5,7 +5,8 @@
 #include "app/core/layers/LayerStack.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/show/Show.h"
-#include "app/core/sources/repository/HYSourceRepository.h"
+#include "app/core/sources/base/InputRecords.h"
+#include "app/core/sources/repository/DocumentSources.h"
 
 namespace vela {
 
@@ -33,11 +34,12 @@ QVariantMap layerPasteboardPropertyList(const HYVideoLayer& layer) {
     const QVariantMap dried = layer.dictionaryRepresentation();
     LayerDependencies needed;
     for (const QVariant& setting : dried["layerSettings"].toList()) needed.addThoseOfSetting(setting.toMap());
-    QVariantList sources;
-    for (const auto& source : show->sourceRepository->sources())
-        if (needed.sources.contains(source->identifier())) sources.append(source->pasteboardPropertyList());
-
-    QVariantMap item{{"Document", show->layers->number}, {"DehydratedLayer", dried}, {"DehydratedSources", sources}};
+    QVariantList files;
+    for (const auto& setting : layer.settings()) files += filesForPasteboard(*setting);
+    QVariantMap item{{"Document", show->layers->number},
+                     {"DehydratedLayer", dried},
+                     {"DehydratedSources", DocumentSources(*show).pasteboardPropertyLists(needed.sources.values())}};
+    if (!files.isEmpty()) item[inputFilesKey] = files;
     if (const QUrl url = show->fileURL(); !url.isEmpty()) item["DocumentPath"] = url.toString(QUrl::FullyEncoded);
     return withoutSecretInputs(item);
 }

@@ -13,7 +13,8 @@ inline const QString HYLayerPasteboardType = QStringLiteral("com.nemba.marbeck.l
 // it.
 QVariantMap withoutSecretInputs(QVariantMap stored);
 
-// What a drag or a copy of the layer carries under that type: the layer, its sources, and the show that it comes from.
+// What a drag or a copy of the layer carries under that type: the layer, its sources with all that they draw with, its
+// files, and the show that it comes from.
 QVariantMap layerPasteboardPropertyList(const HYVideoLayer& layer);
 // Whether it was made of a layer of this very show, and not of a copy that is open too, or in an earlier run.
 bool isFromDocument(const QVariantMap& pasteboardPropertyList, const Show& show);

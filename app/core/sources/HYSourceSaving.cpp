@@ -54,6 +54,7 @@ Result<void> HYSource::setupWithProperties(const QVariantMap& properties) {
 void HYSource::updateFilterWithSourcesWithProperties(const QVariantMap& properties,
                                                      const std::function<Ref<HYSource>(const QString&)>& find) {
     filterChain_->restoreSources(listIn(properties, "filters"), find);
+    if (const auto drawn = composition()) restoreSources(*drawn, properties.value(compositionSourcesKey).toMap(), find);
 }
 
 QVariantMap HYSource::dictionaryRepresentation() const {

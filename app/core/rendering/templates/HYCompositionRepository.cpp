@@ -209,15 +209,19 @@ HYCompositionRepository::templateForCompositionIdentifier(const QString& composi
     return best;
 }
 
-HYCompositionRepository::Template
-HYCompositionRepository::templateForShow(const Ref<Show>& show, const QString& compositionIdentifier, double version) {
-    if (auto known = templateForCompositionIdentifier(compositionIdentifier, version)) return known;
+HYCompositionRepository::Template HYCompositionRepository::templateForShow(const Ref<Show>& show,
+                                                                           const QString& compositionIdentifier,
+                                                                           std::optional<double> version) {
+    if (auto known = version ? templateForCompositionIdentifier(compositionIdentifier, *version)
+                             : templateForCompositionIdentifier(compositionIdentifier))
+        return known;
     const bool isPasted = show && !show->documentIsOpening();
     Template pasted;
     {
         std::lock_guard lock(mutex_);
         for (const auto& [owner, brought] : brought_) {
-            if (brought->compositionIdentifier() != compositionIdentifier || !fits(brought->version(), version))
+            if (brought->compositionIdentifier() != compositionIdentifier ||
+                (version && !fits(brought->version(), *version)))
                 continue;
             if (isSame(owner, show)) return brought;
             if (isPasted) pasted = brought;
@@ -230,7 +234,10 @@ HYCompositionRepository::templateForShow(const Ref<Show>& show, const QString& c
 void HYCompositionRepository::keepFor(const Ref<Show>& show, const Template& brought) {
     pictureReachOf(*brought).wasRead(show);
     std::lock_guard lock(mutex_);
-    std::erase_if(brought_, [](const auto& each) { return each.first.expired(); });
+    // Those of a show that was closed stay, as the clipboard may name them, until another one brings the same.
+    std::erase_if(brought_, [&](const auto& each) {
+        return each.first.expired() && each.second->compositionIdentifier() == brought->compositionIdentifier();
+    });
     brought_.emplace_back(show, brought);
 }
 

@@ -47,7 +47,9 @@ public:
     virtual Template templateForCompositionIdentifier(const QString& compositionIdentifier, double version) const;
     // The template of something that is stored in the show, or pasted into it: where nothing shipped or installed fits,
     // what the show has brought along, and for what is pasted also what another one has, which then is this one's, too.
-    Template templateForShow(const Ref<Show>& show, const QString& compositionIdentifier, double version);
+    // Without a version any will do.
+    Template templateForShow(const Ref<Show>& show, const QString& compositionIdentifier,
+                             std::optional<double> version = {});
     QList<Template> templatesBroughtBy(const Ref<Show>& show) const;
 
     // In their order. A category that is there already stays where it is.

@@ -1,5 +1,6 @@
 #include "app/core/sources/base/InputRecords.h"
 
+#include "app/base/files/HYFileReference.h"
 #include "app/base/files/HYFileRepository.h"
 #include "app/core/rendering/templates/SavingDependencies.h"
 #include "app/core/show/Show.h"
@@ -87,6 +88,12 @@ void restoreFiles(HYProtocolRenderer& renderer, const QVariantMap& stored, const
     for (const QString& key : renderer.ports().fileReferenceInputKeys)
         if (const auto file = show->fileRepository->fileReferenceForIdentifier(stored.value(key).toString()))
             renderer.setFileReference(file, key);
+}
+
+QVariantList filesForPasteboard(const HYProtocolRenderer& renderer) {
+    QVariantList files;
+    for (const auto& file : renderer.allFileReferences()) files.append(file->dictionaryRepresentationForPasteboard());
+    return files;
 }
 
 void addInputsToSavingDependencies(const HYProtocolRenderer& renderer, QVariantMap& dependencies) {

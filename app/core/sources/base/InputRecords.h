@@ -21,6 +21,8 @@ void restoreSource(HYProtocolRenderer& renderer, const QString& inputKey, const 
 // Leaves the inputs alone of which `stored` tells nothing.
 void restoreSources(HYProtocolRenderer& renderer, const QVariantMap& stored,
                     const HYProtocolRenderer::SourceLookup& find);
+// In the record of a source that a composition draws, for its composition.
+inline const QString compositionSourcesKey = QStringLiteral("compositionVideoSourceIndentifiers");
 // Those of the show; none without one.
 HYProtocolRenderer::SourceLookup sourcesOf(const Ref<Show>& show);
 
@@ -28,6 +30,9 @@ HYProtocolRenderer::SourceLookup sourcesOf(const Ref<Show>& show);
 
 QVariantMap storedFiles(const HYProtocolRenderer& renderer);
 void restoreFiles(HYProtocolRenderer& renderer, const QVariantMap& stored, const Ref<Show>& show);
+// The files themselves, for another show. What is copied or dragged has the list under this key.
+QVariantList filesForPasteboard(const HYProtocolRenderer& renderer);
+inline const QString inputFilesKey = QStringLiteral("inputFileReferencesDehydrated");
 
 // ---- Both
 

@@ -27,7 +27,6 @@
 namespace vela {
 
 static const QString inputValuesKey = QStringLiteral("inputValues");
-static const QString sourceIdentifiersKey = QStringLiteral("compositionVideoSourceIndentifiers");
 static const QString filesKey = QStringLiteral("inputValuesOfFileReferences");
 static const QString compositionIdentifierKey = QStringLiteral("compositionIdentifier");
 constexpr int mostOutstandingRenders = 2;
@@ -125,7 +124,7 @@ bool HYCompositionVideoSource::configureWithCompositionTemplate(const Ref<HYComp
     if (auto* provided = LayerProvidedSources::shared(); provided && owner)
         provided->provideEmbeddedSources(*renderer, *owner, properties.isEmpty());
 
-    if (const auto sources = mapValue(properties.value(sourceIdentifiersKey)))
+    if (const auto sources = mapValue(properties.value(compositionSourcesKey)))
         restoreSources(*renderer, *sources, sourcesOf(owner));
     else
         for (const QString& key : renderer->ports().sourceInputKeys)
@@ -246,14 +245,11 @@ Result<void> HYCompositionVideoSource::setupWithProperties(const QVariantMap& pr
 
     const QString wanted = stringValue(properties.value(compositionIdentifierKey)).value_or(QString());
     // A file may be a changed copy of a composition that is installed.
-    const auto& installed = HYAnimationTemplateRepository::sharedAnimationTemplateRepository();
+    auto& installed = HYAnimationTemplateRepository::sharedAnimationTemplateRepository();
     const auto inFile = templateInFile(fileReference());
     if (inFile) pictureReachOf(*inFile).wasRead(show());
     if (!configureWithCompositionTemplate(inFile, properties) &&
-        !configureWithCompositionTemplate(installed.templateForCompositionIdentifier(wanted), properties) &&
-        std::ranges::none_of(installed.templatesBroughtBy(show()), [&](const auto& brought) {
-            return brought->compositionIdentifier() == wanted && configureWithCompositionTemplate(brought, properties);
-        }))
+        !configureWithCompositionTemplate(installed.templateForShow(show(), wanted), properties))
         return restoreError(QStringLiteral("The composition of the source is missing. %1").arg(wanted).trimmed());
     storedAccounts_ = properties.value(AccountInputs::storedKey);
     AccountInputs::autoSelectAccountFromDictionary(*composition(), properties,
@@ -292,7 +288,7 @@ QVariantMap HYCompositionVideoSource::dictionaryRepresentation() const {
     if (const auto renderer = composition()) {
         pictureReachOf(*renderer->compositionTemplate()).wasStored();
         dictionary[inputValuesKey] = renderer->propertyListFromInputValues();
-        dictionary[sourceIdentifiersKey] = storedSources(*renderer);
+        dictionary[compositionSourcesKey] = storedSources(*renderer);
         if (const QVariantMap files = storedFiles(*renderer); !files.isEmpty()) dictionary[filesKey] = files;
         AccountInputs::saveAccountDataTo(dictionary, *renderer);
     }

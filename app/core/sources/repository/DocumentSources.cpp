@@ -1,9 +1,10 @@
 #include "app/core/sources/repository/DocumentSources.h"
 
 #include "app/base/files/HYFileRepository.h"
-#include "app/core/rendering/compositions/HYProtocolRenderer.h"
+#include "app/core/rendering/compositions/HYFilter.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/show/Show.h"
+#include "app/core/sources/base/InputRecords.h"
 #include "app/core/sources/kinds/HYCompositionVideoSource.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/core/sources/templates/HYAnimationTemplateRepository.h"
@@ -20,6 +21,9 @@
 namespace vela {
 
 namespace {
+
+// In the dictionary of a source: what it draws with.
+const QString suppliersKey = QStringLiteral("DehydratedSources");
 
 QStringList sortedEntriesBelow(const QString& folder) {
     QStringList paths;
@@ -66,22 +70,66 @@ Ref<HYSource> DocumentSources::placeholderSourceForLetter(const QString& letter)
     return source;
 }
 
-LoadedSources DocumentSources::addSourcesFromPropertyList(const QVariantList& list) const {
-    for (const QVariant& entry : list) {
+QVariantList DocumentSources::pasteboardPropertyLists(const QStringList& identifiers) const {
+    QVariantMap needed;
+    QList<Ref<HYSource>> found;
+    const auto add = [&](const QStringList& named) {
+        for (const QString& identifier : named) {
+            const auto source = show_.sourceRepository->sourceForIdentifier(identifier);
+            if (!source || source->show().get() != &show_ || found.contains(source)) continue;
+            found.append(source);
+            source->determineSavingDependencies(needed);
+        }
+    };
+    add(identifiers);
+    for (qsizetype known = 0; known < found.size();) {
+        known = found.size();
+        add(needed.value("sources").toStringList());
+    }
+    QVariantList lists;
+    for (const auto& source : std::as_const(found)) {
+        QVariantMap list = source->pasteboardPropertyList();
+        QVariantList files;
+        for (const auto& filter : source->filters()) files += filesForPasteboard(*filter);
+        if (const auto composition = source->composition()) files += filesForPasteboard(*composition);
+        if (!files.isEmpty()) list.insert(inputFilesKey, files);
+        lists.append(list);
+    }
+    return lists;
+}
+
+QVariantMap DocumentSources::pasteboardPropertyListOf(const HYSource& source) {
+    const auto show = source.show();
+    QVariantList lists = show ? DocumentSources(*show).pasteboardPropertyLists({source.identifier()}) : QVariantList();
+    if (lists.isEmpty()) return source.pasteboardPropertyList();
+    QVariantMap own = lists.takeFirst().toMap();
+    if (!lists.isEmpty()) own.insert(suppliersKey, lists);
+    return own;
+}
+
+LoadedSources DocumentSources::addSourcesFromPropertyList(const QVariantList& wanted) const {
+    QVariantList list = wanted;
+    for (const QVariant& entry : wanted) list += entry.toMap().value(suppliersKey).toList();
+    for (const QVariant& entry : std::as_const(list)) {
         const QVariantMap dictionary = entry.toMap();
         addFileReferencesFromPropertyListArray({dictionary.value("fileReferenceDehydrated")});
-        addFileReferencesFromPropertyListArray(dictionary.value("playlistFileReferencesDehydrated").toList());
+        for (const QString& key : {QStringLiteral("playlistFileReferencesDehydrated"), inputFilesKey})
+            addFileReferencesFromPropertyListArray(dictionary.value(key).toList());
     }
 
     HYSourceRepository& repository = *show_.sourceRepository;
     repository.groups.beginUpdates();
-    const auto loaded = repository.loader.addSourcesFromPropertyList(list, {.areForeign = true});
+    auto loaded = repository.loader.addSourcesFromPropertyList(list, {.areForeign = true});
     repository.groups.assignRemainingSourcesToSourceGroups(list);
     for (const auto& source : loaded.added) {
         if (!source->hideFromSourceRepository()) repository.undo.registerUndoOfInsertion(*source);
         repository.announceAdded(source);
     }
     repository.groups.endUpdates();
+    QSet<QString> own;
+    for (const QVariant& entry : wanted)
+        own.insert(loaded.effectiveIdentifiers.value(entry.toMap().value(HYSourceIdentifierKey).toString()));
+    loaded.sources.removeIf([&](const Ref<HYSource>& source) { return !own.contains(source->identifier()); });
     return loaded;
 }
 

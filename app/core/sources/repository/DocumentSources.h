@@ -19,9 +19,13 @@ public:
     // placeholder's composition is not installed.
     Ref<HYSource> placeholderSourceForLetter(const QString& letter) const;
 
-    // For paste, drop, duplicate and remote control: brings the files along, adds and groups the sources in one batch,
-    // and announces the new ones. Undo removes them.
+    // For paste, drop, duplicate and remote control: brings along the files, and what the sources draw with, adds and
+    // groups all in one batch, and announces the new ones. Undo removes them. `sources` are those of the list alone.
     LoadedSources addSourcesFromPropertyList(const QVariantList& list) const;
+    // What this takes in another show: the sources of those identifiers, then all that they draw with.
+    QVariantList pasteboardPropertyLists(const QStringList& identifiers) const;
+    // The same as one dictionary, for a drag.
+    static QVariantMap pasteboardPropertyListOf(const HYSource& source);
     // References that can't be restored are logged and skipped.
     void addFileReferencesFromPropertyListArray(const QVariantList& references) const;
 

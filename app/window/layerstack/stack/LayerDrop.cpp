@@ -10,6 +10,7 @@
 #include "app/core/layers/templates/HYLayerTemplateRepository.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/show/Show.h"
+#include "app/core/sources/base/InputRecords.h"
 #include "app/core/sources/repository/DocumentSources.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "platform/data/FileTypes.h"
@@ -139,7 +140,9 @@ bool LayerDrop::pasteAtIndex(int index) const {
     QVariantMap dried = layer_["DehydratedLayer"].toMap();
     if (!show || dried.isEmpty()) return false;
     if (layer_.contains("Document") && !isFromDocument(layer_, *show)) {
-        const auto loaded = DocumentSources(*show).addSourcesFromPropertyList(layer_["DehydratedSources"].toList());
+        const DocumentSources own(*show);
+        own.addFileReferencesFromPropertyListArray(layer_[inputFilesKey].toList());
+        const auto loaded = own.addSourcesFromPropertyList(layer_["DehydratedSources"].toList());
         dried = layerDictionaryByUpdatingSourceIdentifiers(dried, loaded.effectiveIdentifiers);
     }
     return !show->layers->insertDriedLayers({{index, dried}}).isEmpty();

@@ -67,7 +67,7 @@ QList<DragItem> SourceDrops::dragItemsFor(const QList<Ref<Object>>& items) {
     QList<DragItem> dragged;
     for (const auto& item : items) {
         if (const auto source = std::dynamic_pointer_cast<HYSource>(item))
-            dragged.append({{HYSourcePasteboardType, source->pasteboardPropertyList()}});
+            dragged.append({{HYSourcePasteboardType, DocumentSources::pasteboardPropertyListOf(*source)}});
         else if (const auto head = std::dynamic_pointer_cast<HYSourceGroupItem>(item))
             dragged.append({{HYSourceGroupPasteboardType, head->identifier}});
     }
