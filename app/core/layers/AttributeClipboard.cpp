@@ -1,9 +1,12 @@
 #include "app/core/layers/AttributeClipboard.h"
 
+#include "app/base/files/HYFileRepository.h"
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/LayerPasteboard.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/show/Show.h"
+#include "app/core/sources/base/InputRecords.h"
+#include "app/core/sources/repository/DocumentSources.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "platform/data/PropertyList.h"
 #include "platform/data/Values.h"
@@ -23,6 +26,8 @@ void copyAttributesToPasteboard(const HYVideoLayerSetting& setting, const std::o
     QVariantMap record{{"compositionIdentifier", setting.compositionIdentifier()},
                        {"inputValues", withoutSecretInputs(entriesFor(inputKeys, stored["inputValues"]))},
                        {"sources", entriesFor(inputKeys, stored["inputValuesOfSources"])}};
+    const QVariantMap files = entriesFor(inputKeys, stored["inputValuesOfFileReferences"]);
+    if (!files.isEmpty()) record.insert({{"files", files}, {inputFilesKey, filesForPasteboard(setting)}});
     if (!groupName.isEmpty()) record["attributesGroup"] = groupName;
     const auto text = writePropertyList(record, PropertyListFormat::Xml);
     if (!text) return beep();
@@ -56,7 +61,11 @@ void pasteAttributesFromPastboard(HYVideoLayerSetting& setting, const std::optio
         const InputRole role = setting.ports().role(entry.key());
         return role == InputRole::Named || role == InputRole::Fed;
     });
-    const QVariantMap sources = entriesFor(inputKeys, record["sources"]);
+    const QVariantMap sources = entriesFor(inputKeys, record["sources"]), files = record["files"].toMap();
+    DocumentSources(*show).addFileReferencesFromPropertyListArray(record[inputFilesKey].toList());
+    for (const QString& key : setting.ports().fileReferenceInputKeys) // the path alone would not be saved
+        if (values.take(key).isValid())
+            setting.setFileReference(show->fileRepository->fileReferenceForIdentifier(files[key].toString()), key);
     const QList<Reach> callsBefore = setting.calls();
     for (const QString& key : setting.inputKeys())
         if (values.contains(key)) setting.setValueFromPropertyList(values[key], key);

@@ -1,6 +1,7 @@
 #include "app/core/layers/AttributeClipboard.h"
 #include "app/core/layers/ValueUndoRecorder.h"
 #include "app/core/layers/tests/LayersTest.h"
+#include "app/core/sources/kinds/HYNoneVideoSource.h"
 
 namespace vela::testing {
 
@@ -189,12 +190,33 @@ TEST_F(Variants, CopiedAttributesHoldNoPassword) {
 }
 
 TEST_F(Variants, PastedAttributesLeaveTheVariantItsIdentity) {
-    const Layer layer = addLayer(2, {{"hyIn_RuntimeIdentifier", "string"}});
-    const Setting to = layer->settings()[0];
-    copyAttributesToPasteboard(*layer->settings()[1]);
+    const QString comment = "hyIn_LiveComment", list = "list_TypeFilePath";
+    const Layer layer =
+        addLayer(2, {{"hyIn_RuntimeIdentifier", "string"}, {comment, "structure"}, {list, "string", {}, ""}});
+    const Setting from = layer->settings()[1], to = layer->settings()[0];
+    from->setValue(QVariantMap{{"Comment", "taken off air since"}}, comment);
+    const auto file = show->fileRepository->addFileReferenceWithData("a,b", "list.csv");
+    from->setFileReference(file, list);
+    copyAttributesToPasteboard(*from);
     pasteAttributesFromPastboard(*to);
     EXPECT_EQ(to->valueForInputKey("x"), 1);
     EXPECT_EQ(to->valueForInputKey("hyIn_RuntimeIdentifier"), to->identifier());
+    EXPECT_FALSE(to->valueForInputKey(comment).isValid());
+    EXPECT_EQ(to->fileReferenceForInputKey(list), file) << "with the path alone it would not be saved";
+}
+
+TEST_F(Variants, BeginWithTheFirstSoundThatAHandBrings) {
+    const QString sound = "hyIn_Sound_TypeAudio", videoB = "hyIn_VideoSourceBImage";
+    const Layer layer = addLayer(1, {{sound, "image"}, {videoB, "image"}}, {{"hy_UseAudioFromSource", sound}});
+    const Setting setting = layer->editSetting();
+    const auto film = addCamera(), another = addCamera();
+    setting->setSource(film, videoB);
+    const Setting copy = layer->addSetting();
+    EXPECT_FALSE(setting->sourceForInputKey(sound) || copy->sourceForInputKey(sound)) << "nobody has chosen";
+    setting->chooseSource(HYNoneVideoSource::sharedNoneSource(), videoA);
+    EXPECT_FALSE(setting->sourceForInputKey(sound)) << "nothing has no sound";
+    for (const auto& next : {film, another}) setting->chooseSource(next, videoA);
+    EXPECT_EQ(setting->sourceForInputKey(sound), film);
 }
 
 } // namespace vela::testing

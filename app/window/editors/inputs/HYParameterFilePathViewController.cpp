@@ -68,10 +68,10 @@ void HYParameterFilePathViewController::choose() {
     panel.canChooseFiles = takesFile();
     panel.canChooseDirectories = !takesFile();
     panel.folder = UserDefaults::standard().stringValue(lastFolderKey);
-    if (const auto file = renderer()->fileReferenceForInputKey(key()))
-        if (const QString origin = QFileInfo(file->originalURL().toLocalFile()).path();
-            QDir::isAbsolutePath(origin) && presenceOfFile(origin) == FilePresence::There)
-            panel.folder = origin;
+    const auto file = renderer()->fileReferenceForInputKey(key());
+    if (const QString origin = QFileInfo(file ? file->originalURL().toLocalFile() : path()).path();
+        QDir::isAbsolutePath(origin) && presenceOfFile(origin) == FilePresence::There)
+        panel.folder = origin;
 
     panel.begin(view()->window(), [weak = weakOf(this)](const QStringList& chosen) {
         const auto self = weak.lock();
@@ -83,10 +83,13 @@ void HYParameterFilePathViewController::take(const QString& chosen) {
     const auto edited = renderer();
     const auto show = input().document.lock();
     if (!edited || !show) return;
-    const auto mode = takesFile() ? HYFileReferenceModeCopiedIntoDocument : HYFileReferenceModeAbsolutePath;
-    const auto file = show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(chosen), mode);
     UserDefaults::standard().setValue(lastFolderKey, QFileInfo(chosen).path());
-    edited->setFileReference(file, key());
+    if (takesFile())
+        edited->setFileReference(show->fileRepository->addFileReferenceWithFileURL(
+                                     QUrl::fromLocalFile(chosen), HYFileReferenceModeCopiedIntoDocument),
+                                 key());
+    else
+        edited->setValue(chosen, key());
     rendererDidChange();
 }
 

@@ -299,7 +299,14 @@ TEST_F(ParameterView, FilesAreCopiedAndFoldersReferredTo) {
     answer = folder_.path();
     QTest::keyClick(control<PopUpButton>("d_TypeDirectoryPath"), Qt::Key_Down);
     hearAnswers();
+    endStep();
+    answer = "/";
+    QTest::keyClick(control<PopUpButton>("d_TypeDirectoryPath"), Qt::Key_Down);
+    hearAnswers();
     FilePanel::setAnswerer(before);
+    EXPECT_EQ(value("d_TypeDirectoryPath"), "/");
+    endStep();
+    undo->undo();
     EXPECT_EQ(variant->fileReferenceForInputKey("f_TypeFilePath")->referenceMode(),
               HYFileReferenceModeCopiedIntoDocument);
     EXPECT_EQ(control<PopUpButton>("f_TypeFilePath")->currentText(), "names.txt");
