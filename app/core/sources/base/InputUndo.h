@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/core/sources/repository/SourceComposition.h"
 #include "app/core/undo/EditUndo.h"
 
 #include <map>
@@ -8,21 +9,20 @@ namespace vela {
 
 class HYFileReference;
 class HYProtocolRenderer;
-class HYSource;
-class RenderedSource;
 class ServiceAccount;
 class Show;
 
-// What an input of a composition has: a source, or a value with the file or account that it stands for.
+// What an input of a composition has: a source, as shows store it, or a value with the file or account that it stands
+// for.
 struct InputState {
     QVariant value;
-    Weak<RenderedSource> source;
+    QString source;
     Ref<HYFileReference> file;
     Ref<ServiceAccount> account;
 
     static InputState of(const HYProtocolRenderer& renderer, const QString& key);
-    void giveTo(HYProtocolRenderer& renderer, const QString& key) const;
-    bool operator==(const InputState& other) const;
+    void giveTo(HYProtocolRenderer& renderer, const QString& key, const Ref<Show>& show) const;
+    bool operator==(const InputState& other) const = default;
 };
 
 // Makes steps of undo of what changes the inputs of a source's composition, or of one of its filters. Main thread.
@@ -37,8 +37,7 @@ public:
 
 private:
     const Weak<Show> show_;
-    const std::function<Ref<HYProtocolRenderer>()> findLive_;
-    const QString owner_;               // names it beside the others of the show
+    const SourceComposition live_;
     std::map<QString, EditUndo> steps_; // by input
 };
 

@@ -5,6 +5,7 @@
 #include "app/core/rendering/templates/HYCompositionTemplate.h"
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
+#include "app/core/sources/repository/SourceComposition.h"
 #include "platform/threads/MainThread.h"
 #include "platform/ui/Images.h"
 
@@ -12,23 +13,13 @@ namespace vela {
 
 namespace {
 
-// An input of one of a source's filters or, without a filter, of its composition. By identifiers, so that undo finds it
-// after the source was made anew.
 struct Input {
-    QString owner, filter, key;
-
-    Ref<HYProtocolRenderer> renderer(const HYSourceRepository& repository) const {
-        const auto source = repository.sourceForIdentifier(owner);
-        if (!source) return nullptr;
-        if (filter.isEmpty()) return source->composition();
-        for (const auto& each : source->filters())
-            if (each->identifier() == filter) return each;
-        return nullptr;
-    }
+    SourceComposition owner;
+    QString key;
 };
 
 void assign(HYSourceRepository& repository, const Input& input, const Ref<HYSource>& source) {
-    const auto renderer = input.renderer(repository);
+    const auto renderer = input.owner.in(repository);
     if (!renderer) return;
     if (const auto before = std::dynamic_pointer_cast<HYSource>(renderer->sourceForInputKey(input.key)))
         repository.undo.registerUndo(
@@ -50,14 +41,14 @@ QList<HYSourceUse> usesBySource(HYSourceRepository& repository, const HYSource& 
             uses.append(
                 {{owner.name(), filterTemplate ? filterTemplate->name() : QString(), labelStringForInputKey(key, {})},
                  imageNamed("FxButton"),
-                 detaching(repository, {owner.identifier(), filter->identifier(), key})});
+                 detaching(repository, {{owner.identifier(), filter->identifier()}, key})});
     }
     if (const auto composition = owner.composition())
         for (const QString& key : composition->inputKeysUsingSource(&used))
             uses.append(
                 {{owner.name(), groupNameFromInputKey(key), labelStringForInputKey(key, composition->attributes())},
                  owner.layerSettingIcon(),
-                 detaching(repository, {owner.identifier(), {}, key})});
+                 detaching(repository, {{owner.identifier(), {}}, key})});
     return uses;
 }
 

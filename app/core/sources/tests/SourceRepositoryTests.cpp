@@ -1,5 +1,6 @@
 #include "RepositoryFixture.h"
 #include "app/core/rendering/compositions/HYFilter.h"
+#include "app/core/sources/base/InputUndo.h"
 #include "app/core/sources/kinds/HYFileReferenceSource.h"
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
 #include "app/core/sources/templates/HYSourceTemplatesRepository.h"
@@ -170,6 +171,53 @@ TEST_F(DocumentSourcesTest, UndoGivesAFilterTheMaskThatItHasMadeAnew) {
     ASSERT_EQ(source->filters.size(), 1);
     EXPECT_EQ(source->filters.at(0)->sourceForInputKey("mask"), find("mask"));
     EXPECT_TRUE(find("mask")->isLayerProvided());
+}
+
+TEST_F(DocumentSourcesTest, UndoOfAnInputOutlastsTheSourceOfItsFilter) {
+    const auto source = add("source");
+    add("mask");
+    const auto filter = addMask(*source);
+    const auto edit = [&](const QString& key, const Block& change) {
+        step([&] {
+            const InputState before = InputState::of(*filter, key);
+            change();
+            InputUndo(show, nullptr, filter).didEdit(key, before);
+        });
+    };
+    edit("by", [&] { filter->setValue(1, "by"); });
+    edit("mask", [&] { filter->setSource(find("mask"), "mask"); });
+    step([&] { repository->removeSource(source); });
+    undo->undo();
+    const auto present = [&] { return find("source")->filters.at(0); };
+    ASSERT_NE(present(), filter);
+    EXPECT_EQ(present()->sourceForInputKey("mask"), find("mask"));
+    undo->undo();
+    EXPECT_EQ(present()->sourceForInputKey("mask"), nullptr);
+    undo->undo();
+    EXPECT_EQ(present()->valueForInputKey("by"), 0);
+    for (int i = 0; i < 2; ++i) undo->redo();
+    EXPECT_EQ(present()->sourceForInputKey("mask"), find("mask"));
+}
+
+TEST_F(DocumentSourcesTest, WhatASourceDrawsWithTravelsAlong) {
+    const auto source = add("source"), mask = add("mask"), masksMask = add("mask of the mask");
+    mask->level = 3;
+    addMask(*source)->setSource(mask, "mask");
+    addMask(*mask)->setSource(masksMask, "mask");
+    addMask(*masksMask)->setSource(mask, "mask");
+    const QVariantMap dragged = DocumentSources::pasteboardPropertyListOf(*source);
+    open();
+    add("mask")->level = 1; // has nothing to do with it
+    const auto loaded = DocumentSources(*show).addSourcesFromPropertyList({dragged});
+    ASSERT_EQ(loaded.sources.size(), 1);
+    EXPECT_EQ(loaded.added.size(), 3);
+    const auto drawnWith = [](const HYSource& drawn) {
+        return std::dynamic_pointer_cast<ListedSource>(drawn.filters.at(0)->sourceForInputKey("mask"));
+    };
+    const auto theirs = drawnWith(*loaded.sources[0]);
+    ASSERT_TRUE(theirs);
+    EXPECT_EQ(theirs->level, 3);
+    EXPECT_EQ(drawnWith(*theirs), find("mask of the mask"));
 }
 
 TEST_F(DocumentSourcesTest, ADuplicateLandsUnderItsOriginal) {
