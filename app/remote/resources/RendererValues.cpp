@@ -64,6 +64,26 @@ QVariantList inputDescriptions(const HYProtocolRenderer& renderer) {
     return known[renderer.composition()] = describeInputs(renderer);
 }
 
+// With a mark on those that the composition hides just now.
+QVariantList presentInputDescriptions(const HYProtocolRenderer& renderer) {
+    QVariantList groups = inputDescriptions(renderer);
+    const QStringList& keys = renderer.ports().visibleInputKeys;
+    const auto isHidden = [&](const QString& key) { return renderer.hidesInput(key); };
+    if (std::ranges::none_of(keys, isHidden)) return groups;
+    for (QVariant& entry : groups) {
+        QVariantMap group = entry.toMap();
+        QVariantList inputs = group["inputs"].toList();
+        for (QVariant& input : inputs) {
+            QVariantMap description = input.toMap();
+            if (isHidden(description["key"].toString())) description["hidden"] = true;
+            input = description;
+        }
+        group["inputs"] = inputs;
+        entry = group;
+    }
+    return groups;
+}
+
 bool fits(const QVariant& value, const QString& portType) {
     const bool isText = value.typeId() == QMetaType::QString, isMap = value.typeId() == QMetaType::QVariantMap;
     if (portType == PortTypeBoolean || portType == PortTypeIndex || portType == PortTypeNumber) return isNumber(value);
@@ -78,7 +98,7 @@ bool fits(const QVariant& value, const QString& portType) {
 QVariantMap apiAttributesOfRenderer(const HYProtocolRenderer& renderer, const HYDocument& document) {
     return {{"input-values", inputValues(renderer, document)},
             {"output-values", apiRepresentationOfOutputValues(renderer)},
-            {"input-descriptions", inputDescriptions(renderer)}};
+            {"input-descriptions", presentInputDescriptions(renderer)}};
 }
 
 QVariantMap apiRepresentationOfOutputValues(const HYProtocolRenderer& renderer) {

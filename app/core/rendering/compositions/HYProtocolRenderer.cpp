@@ -134,6 +134,10 @@ QStringList HYProtocolRenderer::inputKeysUsingSource(const RenderedSource* sourc
     return keys;
 }
 
+bool HYProtocolRenderer::hidesInput(const QString& key) const {
+    return valueForOutputKey(HYCompositionParameterPrefixHideInput + key).toBool();
+}
+
 QString HYProtocolRenderer::acceptedSourcesForInputKey(const QString& key) const {
     return stringValue(attributes().value(HYProtocolPropertyPrefixAcceptedSources + key)).value_or(QString());
 }

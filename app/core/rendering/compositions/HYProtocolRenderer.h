@@ -56,6 +56,8 @@ public:
     bool sourcesActive() const { return sources_.isActive(); }
     bool shouldActivateSourceForInputKey(const QString& key) const { return sources_.shouldActivate(key); }
     QStringList inputKeysUsingSource(const RenderedSource* source) const; // in the order of `sourceInputKeys`
+    // Whether the composition has no use for the input just now, as of the last render.
+    bool hidesInput(const QString& key) const;
     // The type identifiers that the composition names for the input, as one text; empty when it names none.
     QString acceptedSourcesForInputKey(const QString& key) const;
     bool acceptsSource(const RenderedSource& source, const QString& inputKey) const;

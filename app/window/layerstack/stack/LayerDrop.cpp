@@ -58,10 +58,7 @@ QStringList dropTargetKeys(const HYVideoLayer& layer, const HYVideoLayerSetting&
     for (const QString& key : layer.ports().imageInputKeys)
         if (!layer.acceptedSourcesForInputKey(key).isEmpty()) keys.append(key);
     keys.removeDuplicates();
-    keys.removeIf([&](const QString& key) {
-        const QString output = HYCompositionParameterPrefixHideInput + key;
-        return layer.outputKeys().contains(output) && setting.valueForKeyPath("patchProxyUI." + output).toBool();
-    });
+    keys.removeIf([&](const QString& key) { return setting.hidesInput(key); });
     return keys;
 }
 
