@@ -319,14 +319,17 @@ void HYProtocolRenderer::syncValuesFromRenderer(const HYProtocolRenderer& other)
     if (&other == this) return;
     RendererStateGuard state(*this); // the next frame has all of it
     sources_.copyDefaults(other.sources_);
-    for (const QString& key : inputKeys()) {
-        if (!other.inputKeys().contains(key)) continue;
-        const InputRole role = ports_.role(key);
-        if (role == InputRole::Source) setSource(other.sourceForInputKey(key), key);
-        if (role == InputRole::File) bindFile(other.fileReferenceForInputKey(key), key);
-        if (role == InputRole::Account) accounts_.bind(other.accountForInputKey(key), key);
-        if (role != InputRole::Source && role != InputRole::Fed) setValue(other.valueForInputKey(key), key);
-    }
+    for (const QString& key : inputKeys())
+        if (other.inputKeys().contains(key)) takeInput(other, key);
+}
+
+void HYProtocolRenderer::takeInput(const HYProtocolRenderer& other, const QString& key) {
+    const InputRole role = ports_.role(key);
+    if (role == InputRole::Fed) return;
+    if (role == InputRole::Source) return void(setSource(other.sourceForInputKey(key), key));
+    if (role == InputRole::File) bindFile(other.fileReferenceForInputKey(key), key);
+    if (role == InputRole::Account) accounts_.bind(other.accountForInputKey(key), key);
+    setValue(other.valueForInputKey(key), key);
 }
 
 // None when one of the three colours is missing.

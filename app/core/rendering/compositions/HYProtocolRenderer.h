@@ -95,6 +95,8 @@ public:
 
     // Takes over sources, files, accounts and values of another renderer of the composition.
     void syncValuesFromRenderer(const HYProtocolRenderer& other);
+    // The same for one input; those that the system feeds stay as they are.
+    void takeInput(const HYProtocolRenderer& other, const QString& key);
     // Values from remote control: colours as dictionaries, signals by anything, and sources by what the lookup knows
     // them by. It answers null for an unknown one, which empties the input.
     using SourceLookup = std::function<Ref<RenderedSource>(const QString& identifier)>;

@@ -6,25 +6,6 @@
 
 namespace vela {
 
-namespace {
-
-void copyInput(const HYProtocolRenderer& from, HYProtocolRenderer& to, const QString& key) {
-    const QVariant value = from.valueForInputKey(key);
-    if (value == to.valueForInputKey(key)) return;
-    if (from.ports().accountInputKeys.contains(key)) {
-        if (!to.valueForInputKey(key).isValid()) return;
-        to.setAccount(from.accountForInputKey(key), key);
-        to.setValue(value.isValid() ? value : QVariant(QString("")), key);
-    } else {
-        // With the path alone the file would not be saved with the show.
-        if (from.ports().fileReferenceInputKeys.contains(key))
-            to.setFileReference(from.fileReferenceForInputKey(key), key);
-        to.setValue(value, key);
-    }
-}
-
-} // namespace
-
 void HYRendererSyncGroup::addRenderer(const Ref<HYProtocolRenderer>& renderer) {
     if (std::ranges::find(members_, renderer, &Member::renderer) != members_.end()) return;
     Member member{renderer};
@@ -39,16 +20,16 @@ void HYRendererSyncGroup::removeRenderer(const Ref<HYProtocolRenderer>& renderer
 }
 
 Token HYRendererSyncGroup::watch(HYProtocolRenderer& renderer, const QString& key) {
-    if (renderer.ports().sourceInputKeys.contains(key)) { // its value is a picture, which changes with each frame
+    if (renderer.ports().role(key) == InputRole::Source) { // its value is a picture, which changes with each frame
         const auto bound = std::make_shared<Weak<RenderedSource>>(renderer.sourceForInputKey(key));
         return renderer.observe(this, "sources", New, [this, &renderer, key, bound](const Change&) {
             const auto source = renderer.sourceForInputKey(key);
             if (std::exchange(*bound, source).lock() == source) return;
-            if (propagate(renderer, [&](HYProtocolRenderer& to) { to.setSource(source, key); }) && didSync)
+            if (propagate(renderer, [&](HYProtocolRenderer& to) { to.takeInput(renderer, key); }) && didSync)
                 didSync(key);
         });
     }
-    if (renderer.ports().signalInputKeys.contains(key))
+    if (renderer.ports().role(key) == InputRole::Signal)
         return renderer.observe(this, "patchProxyUI." + key, New, [this, &renderer, key](const Change& change) {
             if (!change.newValue.toBool()) return; // the end of a pulse is no second one
             propagate(renderer, [&](HYProtocolRenderer& to) { to.scheduleSignalForInputKey(key); });
@@ -57,7 +38,11 @@ Token HYRendererSyncGroup::watch(HYProtocolRenderer& renderer, const QString& ke
     return renderer.observe(this, "patchProxyUI." + key, New, [this, &renderer, key, last](const Change&) {
         const QVariant value = renderer.valueForInputKey(key);
         if (std::exchange(*last, value) == value) return;
-        if (propagate(renderer, [&](HYProtocolRenderer& to) { copyInput(renderer, to, key); }) && didSync) didSync(key);
+        const bool isAccount = renderer.ports().role(key) == InputRole::Account;
+        const auto take = [&](HYProtocolRenderer& to) {
+            if (!isAccount || to.valueForInputKey(key).isValid()) to.takeInput(renderer, key);
+        };
+        if (propagate(renderer, take) && didSync) didSync(key);
     });
 }
 
