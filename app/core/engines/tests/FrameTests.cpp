@@ -279,6 +279,10 @@ TEST_F(Preview, ShowsTheSelectedVariantOverWhatLiesBelow) {
     EXPECT_EQ(colorBelow().alpha(), 255); // the placeholder
     EXPECT_NE(colorBelow(), QColor(Qt::red));
     EXPECT_TRUE(spinUntil([&] { return source->tallyState() == HYTallyStatePreview; }));
+    preview->unpauseRendering();
+    preview->pauseRenderingWaitUntilPaused(true, 20);
+    EXPECT_TRUE(spinUntil([&] { return source->tallyState() == HYTallyStateInUse; })) << "its column is folded";
+    preview->unpauseRendering();
 
     layer->changeLiveSetting(setting);
     EXPECT_TRUE(spinUntil([&] { return colorBelow() == QColor(Qt::red); }));

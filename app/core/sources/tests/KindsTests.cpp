@@ -332,6 +332,8 @@ TEST_F(Kinds, WhatWasChangedOffAirIsNeverSeenAsItWas) {
         EXPECT_EQ(firstOnAir(*color).alpha(), now.alpha());
         EXPECT_EQ(firstOnAir(*photo).alpha(), now.alpha()) << "its mask has another picture";
     }
+    color->composition()->setValue(QColor(Qt::green), "hyGroup_Color__First");
+    EXPECT_TRUE(spinUntil([&] { return colorOf(color->videoFrame()) == QColor(Qt::green); }, 20000)) << "for its card";
 }
 
 TEST_F(Kinds, ACompositionRestartsWhenItGoesOnAirAndTellsItsOutputs) {
