@@ -330,7 +330,8 @@ bool lookInTime(const QString& path, Seconds patience, const Block& look, const 
         if (wait->isGivenUp && late) Queue::main().async(late);
     };
     const Clock::time_point begin = Clock::now();
-    if ((isMainThread() && volume->isWakingUp()) || !volume->answers(patience)) {
+    const bool isWakingUp = isMainThread() && volume->isWakingUp(); // what is in memory comes at once all the same
+    if (!volume->answers(patience)) {
         wait->isGivenUp = true;
         if (late) volume->whenItAnswers(ask);
         return false;
@@ -340,8 +341,8 @@ bool lookInTime(const QString& path, Seconds patience, const Block& look, const 
     const auto isOverWithin = [&](Seconds time) {
         return wait->came.wait_for(lock, time, [&] { return wait->isOver; });
     };
-    const bool isInTime =
-        isOverWithin(patience) || (waitsForBusyDisk && volume->answers(patience) && isOverWithin(busyPatience));
+    const bool isInTime = isOverWithin(isWakingUp ? std::min(patience, Seconds(0.02)) : patience) ||
+                          (waitsForBusyDisk && !isWakingUp && volume->answers(patience) && isOverWithin(busyPatience));
     wait->isGivenUp = !isInTime;
     if (!isInTime) volume->noteLate(wait, begin);
     return isInTime;

@@ -91,9 +91,7 @@ public:
         static thread_local bool isAsking = false; // what the answer itself looks at is near
         if (isAsking || !path.startsWith(u'/') || !isInHaste()) return nullptr;
         isAsking = true;
-        // Only a look tells whether its disk has to wake up.
-        const bool isSilent =
-            isFarFile(path) && presenceOfFile(path, briefPatience, [](FilePresence) {}) == FilePresence::Silent;
+        const bool isSilent = isSilentFile(path);
         const QStringList volumes = isSilent ? QStringList() : silentVolumesIn(path);
         isAsking = false;
         if (isSilent) return Engine(new SilentFile(path));

@@ -1,5 +1,6 @@
 #include "platform/ui/FilePanels.h"
 
+#include "platform/data/FileLooks.h"
 #include "platform/data/FileTypes.h"
 #include "platform/data/RemovableVolumes.h"
 #include "platform/data/UserDefaults.h"
@@ -50,11 +51,16 @@ struct Place {
         return {"Documents", QStandardPaths::DocumentsLocation};
     }
     QString setting() const { return QStringLiteral("NSNavLastRootDirectory ") + key; }
-    QString folder() const {
-        for (const QString& path :
-             {UserDefaults::standard().stringValue(setting()), QStandardPaths::writableLocation(location)})
-            if (!path.isEmpty() && QFileInfo(path).isDir()) return path;
-        return QDir::homePath();
+    // The one that is wanted, or else where the user was last. A disk that has to wake up holds up all windows, so the
+    // panel begins elsewhere then.
+    QString folder(const QString& wanted) const {
+        const QString first = wanted.isEmpty() ? UserDefaults::standard().stringValue(setting()) : wanted;
+        const auto late = [](FilePresence) {};
+        if (!first.isEmpty() && presenceOfFile(first, briefPatience, late) == FilePresence::There &&
+            QFileInfo(first).isDir())
+            return first;
+        const QString usual = QStandardPaths::writableLocation(location);
+        return QFileInfo(usual).isDir() ? usual : QDir::homePath();
     }
 };
 
@@ -301,7 +307,7 @@ void FilePanel::show(const Kind& kind, QWidget* window, std::function<void(const
     if (kind.saves && !extensions.isEmpty()) dialog.setDefaultSuffix(extensions.first());
     dialog.setSidebarUrls(sideBarPlaces());
     const Place place = Place::forTypes(mainType.isEmpty() ? allowedTypes : QStringList(mainType));
-    dialog.setDirectory(!folder.isEmpty() && QFileInfo(folder).isDir() ? folder : place.folder());
+    dialog.setDirectory(place.folder(folder));
     if (!kind.name.isEmpty()) dialog.selectFile(kind.name);
     if (!prompt.isEmpty()) dialog.setLabelText(QFileDialog::Accept, prompt);
     if (kind.saves) shown->keepSaveButton(prompt.isEmpty() ? QObject::tr("&Save") : prompt);

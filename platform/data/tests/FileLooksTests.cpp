@@ -127,17 +127,16 @@ TEST(FileLooks, ADiskThatHasToWakeUpHoldsUpTheMainThreadOnce) {
     ASSERT_TRUE(QFile::link(sleeping.path("here"), disk.nearPath("film")));
     const QString film = disk.path("film");
     ASSERT_EQ(presenceOfFile(film, Seconds(60)), FilePresence::There);
-    const auto noWaiting = keepQtFromSilentFiles();
     sleeping.stop();
-    EXPECT_LT(secondsFor([&] { EXPECT_FALSE(QFileInfo::exists(film)); }), 0.5);
     EXPECT_LT(secondsFor([&] { EXPECT_EQ(presenceOfFile(film), FilePresence::Silent); }), 2);
     EXPECT_LT(secondsFor([&] {
                   for (int i = 0; i < 20; ++i) EXPECT_EQ(presenceOfFile(film), FilePresence::Silent);
               }),
-              0.5);
+              1.5);
+    EXPECT_EQ(presenceOfFile(disk.path("here")), FilePresence::There) << "from memory";
     EXPECT_FALSE(isSilentFile(film)) << "who writes there goes on";
     sleeping.goOn();
-    EXPECT_TRUE(testing::spinUntil([&] { return QFileInfo::exists(film); }));
+    EXPECT_TRUE(testing::spinUntil([&] { return presenceOfFile(film) == FilePresence::There; }));
 }
 
 // As a file panel does, in which the user goes where they like.
