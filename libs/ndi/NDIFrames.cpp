@@ -131,12 +131,13 @@ std::optional<NDIVideoFrame> ndiVideoFrameOf(const SampleBuffer& buffer) {
     const PixelBufferRef image = hasAlpha ? PixelBuffer::bgra(given) : videoOf(given);
     if (!image) return std::nullopt;
     const PixelBuffer& picture = *image;
-    NDIVideoFrame frame{.width = picture.width(),
+    const int width = std::max(picture.width() & ~1, 1); // the runtime wants it even
+    NDIVideoFrame frame{.width = width,
                         .height = picture.height(),
                         .fourCC = *CVPixelFormatGetNDIPixelFormat(picture.format()),
                         .frameRateNumerator = buffer.duration().timescale,
                         .frameRateDenominator = int(buffer.duration().value),
-                        .aspectRatio = float(picture.width()) / float(picture.height()),
+                        .aspectRatio = float(width) / float(picture.height()),
                         .data = QByteArray::fromRawData(reinterpret_cast<const char*>(picture.bytes()),
                                                         qsizetype(picture.height()) * picture.bytesPerRow()),
                         .lineStride = picture.bytesPerRow(),

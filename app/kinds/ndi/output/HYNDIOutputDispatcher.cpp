@@ -1,14 +1,24 @@
 #include "app/kinds/ndi/output/HYNDIOutputDispatcher.h"
 
+#include "app/base/files/HYMovieUtilities.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/outputs/HYOutputDestinationContext.h"
 #include "app/core/outputs/providers/HYVideoProvider.h"
 #include "app/kinds/ndi/NMMMetadataListener.h"
 #include "libs/mediawriters/ndi/NMMONDIWriter.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace vela {
+
+// The usual one that is meant by it; none for a screen or window, which tell the time since their last change.
+static MediaTime usualDuration(const MediaTime& told) {
+    const auto difference = [&](const MediaTime& usual) { return std::abs(told.seconds() / usual.seconds() - 1); };
+    const MediaTime nearest =
+        std::ranges::min(HYMovieUtilities::sharedUtilities().frameRates, std::ranges::less(), difference);
+    return difference(nearest) < 0.005 ? nearest : MediaTime::invalid();
+}
 
 HYNDIOutputDispatcher::HYNDIOutputDispatcher(const Ref<HYOutputDestinationContext>& context,
                                              const Ref<HYVideoProvider>& videoProvider,
@@ -29,8 +39,12 @@ void HYNDIOutputDispatcher::startWithCompletionHandler(Completion handler) {
     metadata.sampleRate = sound.sampleRate;
     metadata.channels = sound.channelsPerFrame;
 
+    constexpr unsigned asTheShow = 1;
+    MediaTime duration = frameDurationFor(asTheShow, *context_, nullptr);
     if (const auto provider = videoProvider_.lock()) {
-        const MediaTime duration = frameDurationFor(frameRateOption_, *context_, provider);
+        if (const MediaTime usual = usualDuration(frameDurationFor(frameRateOption_, *context_, provider));
+            usual.isNumeric())
+            duration = usual;
         const auto& format = writer()->videoFormatDescription();
         const QSize size = format ? format->dimensions : provider->videoSize();
         metadata.sessionName = provider->sourceName();
@@ -39,7 +53,7 @@ void HYNDIOutputDispatcher::startWithCompletionHandler(Completion handler) {
         metadata.width = size.width();
         metadata.height = size.height();
     }
-    static_cast<NMMONDIWriter&>(*writer()).setConnectionMetadata(metadata);
+    static_cast<NMMONDIWriter&>(*writer()).setConnectionMetadata(metadata, duration);
     HYOutputDispatcher::startWithCompletionHandler(std::move(handler));
 }
 
