@@ -95,10 +95,6 @@ void NDIMetadata::updateWithDictionary(const QVariantMap& elements) {
             parseMetadataProduct(attributes);
         } else if (name == u"ndi_tally_echo") {
             parseMetadataTallyEcho(attributes);
-        } else if (name == u"ndi_version") {
-            QString line = QStringLiteral("NDI® metadata version ");
-            for (const auto& [key, text] : attributes.asKeyValueRange()) line += key + ": " + text.simplified() + ' ';
-            logMessage(line);
         }
     }
 }

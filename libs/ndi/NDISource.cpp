@@ -5,6 +5,8 @@
 
 namespace vela {
 
+constexpr int mostWaiting = 10; // texts; a peer may send them faster than anybody can hear them
+
 NDISource::NDISource(const QString& name)
     : queue_("com.nemba.NDI.source." + name, Queue::Serial, Queue::Quality::UserInteractive), name_(name) {}
 
@@ -35,11 +37,13 @@ void NDISource::processMetadataFrame(const NDIMetadataFrame& frame) {
     const auto delegate = metadataDelegate_.lock();
     const Queue queue = metadataDelegateQueue_;
     lock.unlock();
-    if (!delegate || !queue) return;
-    SimpleXMLParser::parseXMLData(frame.text, [&](const QVariantMap& element) {
-        queue.async([self = refOf(this), delegate, element, timecode = MediaTime(frame.timecode, NDITimescale)] {
-            delegate->sourceDidOutputMetadata(*self, element, timecode);
-        });
+    if (!delegate || !queue || waitingMetadata_ >= mostWaiting) return;
+    ++waitingMetadata_;
+    QList<QVariantMap> elements;
+    SimpleXMLParser::parseXMLData(frame.text, [&](const QVariantMap& element) { elements.append(element); });
+    queue.async([self = refOf(this), delegate, elements, timecode = MediaTime(frame.timecode, NDITimescale)] {
+        for (const QVariantMap& element : elements) delegate->sourceDidOutputMetadata(*self, element, timecode);
+        --self->waitingMetadata_;
     });
 }
 

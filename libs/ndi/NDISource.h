@@ -51,6 +51,7 @@ private:
     std::optional<NDIMetadata> metadata_;
     Weak<NDISourceMetadataDelegate> metadataDelegate_;
     Queue metadataDelegateQueue_;
+    std::atomic<int> waitingMetadata_ = 0;
 };
 
 } // namespace vela

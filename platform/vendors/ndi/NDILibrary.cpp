@@ -110,8 +110,9 @@ void* libraryIn(const QString& folder) {
     for (const char* name : {"libndi.so.6", "libndi.so.5"}) {
         const QString path = folder.isEmpty() ? QString(name) : folder + '/' + name;
         if (void* library = dlopen(QFile::encodeName(path), RTLD_NOW | RTLD_LOCAL)) return library;
-        // The rest of the text says which other library is missing.
-        if (const QString reason = QString::fromLocal8Bit(dlerror()); !reason.startsWith(path + ": cannot open"))
+        // It isn't there, which is usual. What the text says in between may be translated.
+        const QString reason = QString::fromLocal8Bit(dlerror());
+        if (!reason.startsWith(path + ':') || !reason.endsWith(QString::fromLocal8Bit(strerror(ENOENT))))
             velaLog(LogGeneral, 1, QStringLiteral("The NDI® runtime can't be loaded: %1").arg(reason));
     }
     return nullptr;
