@@ -17,9 +17,14 @@ namespace {
 constexpr int mostWaitingCalls = 10;
 constexpr Seconds idleTime(10);       // for which a connection stays that nobody uses
 constexpr double longestHandover = 1; // s
+constexpr double usualSilence = 3;    // s
 
 float clipped(double value, double lowest = -1) {
     return std::isnan(value) ? 0 : float(std::clamp(value, lowest, 1.0));
+}
+
+bool isPictureOrSound(const NDIFrame& frame) {
+    return std::holds_alternative<NDIVideoFrame>(frame) || std::holds_alternative<NDIAudioFrame>(frame);
 }
 
 } // namespace
@@ -31,6 +36,8 @@ struct NDIReceiveSource::Reception {
     void run(const Weak<NDIReceiveSource>& weak);
     bool connect(NDIReceiveSource& source);
     void look(NDIReceiveSource& source);
+    bool isUnplugged(NDIReceiveSource& source);
+    void takeSecond(NDIReceiveSource& source);
     void take(NDIReceiveSource& source, const NDIFrame& frame);
 
     const NDIBandwidth bandwidth;
@@ -39,10 +46,11 @@ struct NDIReceiveSource::Reception {
 
     // The thread's.
     std::shared_ptr<NDIRuntime::Receiver> receiver; // null until it is made, and when the sender is gone
+    std::shared_ptr<NDIRuntime::Receiver> second;   // beside a silent one, until either brings something
     std::shared_ptr<Reception> before;              // goes on until this one has taken over
     std::optional<PixelBufferPool> pool;
     double lastLook = 0, lastPTZUpdate = 0, lastConnected = hostSeconds(), lastPicture = hostSeconds(), lastFrame = 0;
-    double begun = hostSeconds();
+    double begun = hostSeconds(), secondConnected = 0, longestSilence = usualSilence;
     int64_t lastSound = 0;
     bool hasTurn = false, hasPicture = false, isRefused = false;
     int failureToldTo = 0; // the listener's turn
@@ -157,8 +165,12 @@ void NDIReceiveSource::Reception::run(const Weak<NDIReceiveSource>& weak) {
         if (hostSeconds() > lastLook + lookTime) look(*source);
         if (!receiver) continue;
         source.reset(); // it may go meanwhile
-        const NDIFrame frame = receiver->capture(timeout);
-        if (!isOver && (source = weak.lock())) take(*source, frame);
+        NDIFrame frame = receiver->capture(timeout);
+        const bool isFromSecond = second && std::holds_alternative<std::monostate>(frame);
+        if (isFromSecond) frame = second->capture(0);
+        if (isOver || !(source = weak.lock())) continue;
+        if (isFromSecond && isPictureOrSound(frame)) takeSecond(*source);
+        take(*source, frame);
     }
     if (before) before->isOver = true;
     const auto source = weak.lock();
@@ -187,10 +199,9 @@ bool NDIReceiveSource::Reception::connect(NDIReceiveSource& source) {
     return true;
 }
 
-// The runtime takes long to find a sender again that went for a moment, and longer to miss one whose cable was pulled.
-// A new receiver has it at once.
+// The runtime takes long to find a sender again that went for a moment. A new receiver has it at once.
 void NDIReceiveSource::Reception::look(NDIReceiveSource& source) {
-    constexpr double longestAbsence = 2, longestSilence = 3; // s
+    constexpr double longestAbsence = 2; // s
     const double now = lastLook = hostSeconds();
     const bool isConnected = receiver->connectionCount() > 0;
     if (isConnected) lastConnected = now;
@@ -199,19 +210,49 @@ void NDIReceiveSource::Reception::look(NDIReceiveSource& source) {
         lastPTZUpdate = now;
         source.updatePTZSupported(*receiver);
     }
-    const bool isLost = now > lastConnected + longestAbsence || (lastFrame > begun && now > lastFrame + longestSilence);
-    if (bandwidth != NDIBandwidth::AudioOnly && (isLost || now > lastPicture + longestSilence))
+    const bool isLost = now > lastConnected + longestAbsence || isUnplugged(source);
+    const bool hasNoPictures = !hasPicture && now > lastPicture + usualSilence;
+    if (bandwidth != NDIBandwidth::AudioOnly && (isLost || hasNoPictures))
         source.tellFailure(*this, isLost ? QStringLiteral("There is no connection to it.")
                                          : QStringLiteral("It sends no pictures."));
     if (!isLost) return;
+    second.reset();
     receiver.reset();
     source.setReceiver(nullptr);
+}
+
+// Many senders stand still: a slide comes once. The runtime takes minutes to miss one whose cable was pulled, and tells
+// the two apart by nothing. So a second receiver tries to connect.
+bool NDIReceiveSource::Reception::isUnplugged(NDIReceiveSource& source) {
+    constexpr double longestAttempt = 3; // s
+    const double now = hostSeconds();
+    if (lastFrame <= begun || now < lastFrame + longestSilence) return false;
+    if (!second) {
+        const auto runtime = NDIRuntime::shared();
+        second = runtime ? runtime->makeReceiver(source.source_, bandwidth) : nullptr;
+        if (second) source.setConnectionMetadata(*second);
+        secondConnected = now;
+    }
+    if (second && second->connectionCount() > 0) secondConnected = now;
+    return now > secondConnected + longestAttempt;
+}
+
+// Senders that greet each receiver with their picture are asked ever more rarely.
+void NDIReceiveSource::Reception::takeSecond(NDIReceiveSource& source) {
+    receiver = std::exchange(second, nullptr);
+    source.setReceiver(receiver);
+    receiver->setTally(source.tallyState_);
+    longestSilence = std::min(2 * longestSilence, 60.0);
 }
 
 void NDIReceiveSource::Reception::take(NDIReceiveSource& source, const NDIFrame& frame) {
     const auto* video = std::get_if<NDIVideoFrame>(&frame);
     const auto* audio = std::get_if<NDIAudioFrame>(&frame);
-    if (video || audio) source.lastFrame_ = lastFrame = hostSeconds();
+    if (isPictureOrSound(frame)) {
+        if (hostSeconds() < lastFrame + 1) longestSilence = usualSilence; // it sends all the time
+        source.lastFrame_ = lastFrame = hostSeconds();
+        second.reset();
+    }
     if (video) {
         lastPicture = lastFrame;
         failureToldTo = 0;

@@ -55,6 +55,14 @@ std::shared_ptr<NDIRuntime> libraryBefore(NDIStandIn& standIn) {
     return library;
 }
 
+// A network whose cable can be pulled: connections stand for a while, but there are no new ones.
+struct Wire : NDIStandIn {
+    std::unique_ptr<Receiver> makeReceiver(const NDISourceRecord& source, NDIBandwidth bandwidth) override {
+        return NDIStandIn::makeReceiver(isPulled ? NDISourceRecord{source.name, "192.0.2.1:5961"} : source, bandwidth);
+    }
+    std::atomic<bool> isPulled = false;
+};
+
 // Everything holds for the stand-in, and through a library with the functions of the maker's.
 struct NDI : ::testing::TestWithParam<bool> {
     NDI() { NDIRuntime::setShared(GetParam() ? libraryBefore(*runtime) : runtime); }
@@ -82,7 +90,7 @@ struct NDI : ::testing::TestWithParam<bool> {
         return receiver;
     }
 
-    const Ref<NDIStandIn> runtime = std::make_shared<NDIStandIn>();
+    const Ref<Wire> runtime = std::make_shared<Wire>();
     const Ref<Listener> heard = std::make_shared<Listener>();
 };
 
@@ -97,7 +105,9 @@ TEST_P(NDI, PicturesAndSoundArriveEqualAndCountFromOneMoment) {
     ASSERT_TRUE(eventually([&] { return heard->video.size() == 2 && heard->audio.size() == 1; }));
 
     EXPECT_EQ(PixelBuffer::image(heard->video[0]->image), PixelBuffer::image(picture(210)->image));
-    EXPECT_EQ(PixelBuffer::image(heard->video[1]->image), PixelBuffer::image(picture(211, {3, 2})->image));
+    EXPECT_EQ(PixelBuffer::image(heard->video[1]->image),
+              PixelBuffer::image(picture(211, {3, 2})->image).copy(0, 0, 2, 2))
+        << "widths are even";
     EXPECT_EQ(heard->video[0]->duration(), MediaTime(1, 30));
     EXPECT_EQ(heard->audio[0]->data, sound(100, 3)->data);
     EXPECT_EQ(receiver->channelCount(), 3u);
@@ -108,9 +118,11 @@ TEST_P(NDI, PicturesAndSoundArriveEqualAndCountFromOneMoment) {
     EXPECT_NEAR(heard->video[0]->presentationTime().seconds(), before, 30);
     EXPECT_NEAR(since(heard->video[1]), 1 / 30.0, 1e-6);
     EXPECT_NEAR(since(heard->audio[0]), 0, 1e-6);
+    sender->setFrameDuration({1001, 60000});
     sender->sendSampleBuffer(picture(0)); // of the next run
     ASSERT_TRUE(eventually([&] { return heard->video.size() == 3; }));
     EXPECT_GT(since(heard->video[2]), 0);
+    EXPECT_EQ(heard->video[2]->duration(), MediaTime(1001, 60000));
 }
 
 TEST_P(NDI, ASlowDelegateLosesWhatIsBeyondTen) {
@@ -132,6 +144,19 @@ TEST_P(NDI, WhoeverTakesASilentSourceIsTold) {
     receiver->setVideoDelegate({}, {});
     receiver->setVideoDelegate(heard, Queue::main()); // on the connection that it has
     EXPECT_TRUE(eventually([&] { return heard->failures == 2; }));
+}
+
+// A slide comes once. The cable may be pulled all the same.
+TEST_P(NDI, AStandingPictureIsNoFailureButAPulledCableIsOne) {
+    const auto sender = send("A");
+    const auto receiver = receive("A");
+    sender->sendSampleBuffer(picture(1));
+    EXPECT_FALSE(spinUntil([&] { return heard->failures > 0; }, 4900));
+    sender->sendSampleBuffer(picture(2));
+    EXPECT_TRUE(eventually([&] { return heard->video.size() > 1; }));
+    runtime->isPulled = true;
+    EXPECT_TRUE(eventually([&] { return heard->failures == 1; }));
+    EXPECT_EQ(heard->video.size(), 2) << "each slide once";
 }
 
 TEST_P(NDI, TallyReturnsAndAFailoverTakesOver) {
@@ -219,6 +244,24 @@ TEST_P(NDI, LongSoundIsSentInPieces) {
     EXPECT_NEAR(step, 250 / 48000.0, 1e-6);
     EXPECT_EQ(heard->audio[4]->sampleCount, 1);
     EXPECT_EQ(heard->audio[4]->channel(1)[0], whole->channel(1)[1000]);
+}
+
+// Anybody in the network may send it.
+TEST(NDISource, MetadataWaitsForNobodyWhoIsTooSlow) {
+    struct Peer : NDISource {
+        Peer() : NDISource("Peer") {}
+        void handleIncomingMetadata(const QVariantMap&) override {}
+        void metadataWasUpdated() override {}
+        using NDISource::processMetadataFrame;
+    };
+    const auto peer = make<Peer>();
+    const auto heard = std::make_shared<Listener>();
+    peer->setMetadataDelegate(heard, Queue::main());
+    for (int i = 0; i < 100; ++i) peer->processMetadataFrame({.text = "<a b=\"1\"/>"});
+    bool isDrained = false;
+    Queue::main().async([&] { isDrained = true; });
+    EXPECT_TRUE(eventually([&] { return isDrained; }));
+    EXPECT_EQ(heard->said.size(), 10);
 }
 
 TEST(NDIFrames, NumbersThatDoNotFitTheDataDropTheFrame) {
