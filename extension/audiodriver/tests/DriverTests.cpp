@@ -235,8 +235,9 @@ void hearWhatIsPlayedNow(PulseAudioDevices& devices) {
               Transaction::Done);
     const auto ring = HYAudioSharedMemoryRingBuffer::get("velaCast:15");
     ASSERT_TRUE(ring && spinUntil([&] { return devices.deviceForUid("velaCast:15").has_value(); }, 60000));
-    constexpr double whole = 1 << 23; // all times up to it are exact
-    const Player player(*ring, [](double time, uint32_t) { return float(time / whole); });
+    constexpr uint32_t whole = 1 << 23; // all times up to it are exact; it begins anew after three minutes
+    const Player player(*ring, [](double time, uint32_t) { return float(std::fmod(time, whole) / whole); });
+    QThread::sleep(qEnvironmentVariableIntValue("VELA_JOIN_SECONDS")); // for trials
     const auto comesLater = [&] {
         QThread::msleep(500);
         std::atomic<int> age{-1}; // of the first sound, in frames
@@ -244,7 +245,7 @@ void hearWhatIsPlayedNow(PulseAudioDevices& devices) {
                                            [&](auto&, uint32_t frames, const AudioBufferList& list) {
                                                const float sample = list[0].samples()[frames - 1];
                                                if (sample != 0 && age < 0)
-                                                   age = std::max(0, int(player.time - sample * whole));
+                                                   age = std::max(0, int(player.time % whole) - int(sample * whole));
                                            });
         return spinUntil([&] { return age >= 0; }, 60000) && age < 4800;
     };
