@@ -63,7 +63,7 @@ Result<int> connectToFirst(const std::vector<HostAddress>& addresses, const std:
         due = Clock::now();
     };
     for (auto next = addresses.begin(); next != addresses.end() || !attempts.empty();) {
-        if (isOver()) return posixError(ETIMEDOUT);
+        if (isOver()) return posixError(isNoWay(reason) ? ETIMEDOUT : reason);
         if (next != addresses.end() && Clock::now() >= due) {
             const int socket = ::socket(next->storage.ss_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
             if (socket >= 0 && ::connect(socket, next->get(), next->size) == 0) return socket;

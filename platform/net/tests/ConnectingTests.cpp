@@ -1,7 +1,9 @@
+#include "platform/net/Connecting.h"
 #include "platform/net/HttpClient.h"
 #include "platform/net/WebSocket.h"
 #include "platform/testing/LocalServer.h"
 #include "platform/testing/Testing.h"
+#include "platform/threads/HostClock.h"
 
 #include <arpa/inet.h>
 #include <dlfcn.h>
@@ -78,6 +80,13 @@ TEST(Connecting, TakesItsTimeWhereTheFirstPacketIsLost) {
     EXPECT_FALSE(isOver);
     listener.goOn();
     EXPECT_TRUE(spinUntil([&] { return isOver.load(); }));
+}
+
+TEST(Connecting, TellsWhatSaysMostAboutAFailure) {
+    const auto isOver = [end = Clock::now() + std::chrono::seconds(1)] { return Clock::now() > end; };
+    const auto addresses = addressesOf("both.test", 1, isOver); // where nobody listens
+    ASSERT_EQ(addresses.size(), 2u);
+    EXPECT_EQ(connectToFirst(addresses, isOver).error().code(), ECONNREFUSED) << "not that there is no IPv6";
 }
 
 TEST(Connecting, NobodyWaitsForANameThatIsLookedUpInVain) {
