@@ -97,7 +97,10 @@ void NMMOBDDLWriter::takePicture(const SampleBuffer& sample) {
 // A card's own keyer multiplies by alpha itself; a mixer behind the card takes the fill as it looks over black.
 PixelBufferRef NMMOBDDLWriter::forCard(const PixelBufferRef& picture) const {
     if (!picture) return nullptr;
-    const auto fitted = centred(PixelBuffer::bgra(picture), settings_.videoFormat->dimensions);
+    const QSize size = settings_.videoFormat->dimensions;
+    if (takesPicturesWithoutAlpha() && picture->size() == size && hasUsualMatrix(*picture)) // in one pass
+        return convertedPixels(picture, settings_.pixelFormat());
+    const auto fitted = centred(PixelBuffer::bgra(picture), size);
     if (fitted && settings_.keyingMode == DeckLinkKeyingModeInternal) return withStraightAlpha(fitted);
     return convertedPixels(fitted, settings_.pixelFormat());
 }

@@ -19,6 +19,8 @@ public:
     void setDoScheduledPlayback(bool isScheduled) { isScheduled_ = isScheduled; }
     static constexpr double lead = 0.12; // s; sound comes later than its picture
 
+    bool takesPicturesWithoutAlpha() const override { return settings_.keyingMode == DeckLinkKeyingModeNone; }
+
 private:
     void open(CompletionHandler opened) override;
     void take(const SampleBufferRef& sample) override;

@@ -158,6 +158,20 @@ TEST_F(Playout, APictureIsCentredAndKeyedAsTheCardNeedsIt) {
     }
 }
 
+TEST_F(Playout, VideoReachesACardWithoutAKeyerAsItIs) {
+    startWriter(DeckLinkKeyingModeNone);
+    const auto video = PixelBuffer::create({720, 576}, PixelFormat::NV12);
+    for (int y = 0; y < 576; ++y) std::memset(video->row(y), 101, 720);
+    for (int i = 0; i < 288 * 360; ++i) {
+        uint8_t* colors = video->plane(1).data + size_t(i / 360) * video->plane(1).bytesPerRow + 2 * (i % 360);
+        colors[0] = 93, colors[1] = 161;
+    }
+    writer->appendSampleBuffer(SampleBuffer::video(video, {MediaTime(1, 25), MediaTime(0, 25)}));
+    finishWriter();
+    const uint8_t* row = pictures[0]->image->row(100); // U Y V Y
+    EXPECT_EQ((std::vector<int>{row[0], row[1], row[2], row[3]}), (std::vector<int>{93, 101, 161, 101}));
+}
+
 TEST_F(Playout, SoundIsUnbrokenAndInTimeWithThePictures) {
     startWriter(DeckLinkKeyingModeNone);
     append(qRgb(0, 0, 1), {0, 25}, {1, 25});
