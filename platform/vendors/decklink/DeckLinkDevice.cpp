@@ -163,7 +163,9 @@ void DeckLinkDevice::updateInput() {
     if (input_) {
         if (!isVideoInputSignalLocked() && hostSeconds() - openedAt_ > signalPatience)
             delivery_->fail(
-                deckLinkError(QStringLiteral("There is no %1 signal.").arg(formatName(wanted.videoFormat))));
+                deckLinkError(QStringLiteral("There is no %1 signal. If its card was plugged in after the launch, "
+                                             "velaCast must be started again.")
+                                  .arg(formatName(wanted.videoFormat))));
         return;
     }
 

@@ -4,7 +4,8 @@
 
 namespace vela {
 
-// Watches cards come and go. The driver does not tell, so it is asked each second. Safe from any thread.
+// Watches cards come and go. The driver does not tell, so it is asked each second. GStreamer's plug-in goes on to name
+// those that were there when it was first asked. Safe from any thread.
 class DeckLinkDeviceBrowser : public Object {
 public:
     enum IODirection { Capture = 1, Playback = 2 };
