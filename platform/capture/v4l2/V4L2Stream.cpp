@@ -87,6 +87,8 @@ Result<std::optional<v4l2_buffer>> V4L2Stream::takeNewest() {
 
 Result<void> V4L2Stream::deliverTo(CaptureRun& run) {
     V4L2Unpacker unpacker(format_);
+    const double several = frameDuration_.isNumeric() ? 10 * frameDuration_.seconds() : 0; // some send one a second
+    const Seconds longestPause = std::max(LongestPause, Seconds(several));
     Clock::time_point deadline = Clock::now() + clockSpan(WakingTime); // of the next whole picture
     while (true) {
         const auto woken = run.alarm().wait(node_.descriptor(), std::max(Seconds(0), Seconds(deadline - Clock::now())));
@@ -101,7 +103,7 @@ Result<void> V4L2Stream::deliverTo(CaptureRun& run) {
                                  : unpacker.unpack(memory.first(std::min<size_t>(buffer.bytesused, memory.size())));
         if (picture) {
             run.deliver(picture, timeOf(buffer), frameDuration_);
-            deadline = Clock::now() + clockSpan(LongestPause);
+            deadline = Clock::now() + clockSpan(longestPause);
         } else if (Clock::now() > deadline) { // only a new start helps
             return captureError(CaptureFault::Failed, QStringLiteral("The camera sends only broken pictures."));
         } else {
