@@ -111,10 +111,6 @@ bool NDIReceiveSource::isWanted() const {
     return video_.queue || audio_.queue;
 }
 
-bool NDIReceiveSource::isSending() const {
-    return hostSeconds() - lastFrame_ < 2;
-}
-
 void NDIReceiveSource::setLowBandwidth(bool isLow) {
     std::lock_guard lock(mutex_);
     lowBandwidth_ = isLow;
@@ -250,7 +246,7 @@ void NDIReceiveSource::Reception::take(NDIReceiveSource& source, const NDIFrame&
     const auto* audio = std::get_if<NDIAudioFrame>(&frame);
     if (isPictureOrSound(frame)) {
         if (hostSeconds() < lastFrame + 1) longestSilence = usualSilence; // it sends all the time
-        source.lastFrame_ = lastFrame = hostSeconds();
+        lastFrame = hostSeconds();
         second.reset();
     }
     if (video) {

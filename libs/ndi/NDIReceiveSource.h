@@ -56,8 +56,6 @@ public:
     void setPTZDelegate(const Weak<NDIReceiveSourcePTZDelegate>& delegate, const Queue& queue);
     // Whether pictures or sound are taken.
     bool isWanted() const;
-    // Whether any have come in the last two seconds.
-    bool isSending() const;
 
     void setLowBandwidth(bool isLow);
 
@@ -100,7 +98,6 @@ private:
     void handleIncomingMetadata(const QVariantMap& element) override;
 
     const NDISourceRecord source_;
-    std::atomic<double> lastFrame_ = -INFINITY; // when it came
 
     mutable std::mutex mutex_; // guards the rest
     bool lowBandwidth_ = false;

@@ -84,7 +84,7 @@ void NMMNDISourceManager::follow() {
         if (std::ranges::any_of(found, isOf(device->source->source()))) continue;
         isSettled = false;
         const bool isGone = now > searchEnds_ || seen_.contains(device->source->source());
-        if (isGone && !(device->source->isWanted() && device->source->isSending())) remove(device);
+        if (isGone && !(device->source->isWanted() && device->source->connected())) remove(device);
     }
     for (const auto& source : found) {
         const auto known = ndiSources();
