@@ -106,10 +106,12 @@ bool PulseStream::connectStream(const pa_channel_map& map) {
 // the same name, on whatever device, where all faders are up and nothing is heard.
 bool PulseStream::makeStream(const pa_channel_map& map) {
     const pa_sample_spec format{PA_SAMPLE_FLOAT32NE, uint32_t(device_.sampleRate), uint8_t(channels_)};
-    const QString kept = QStringLiteral("velaCast:%1:%2").arg(direction_).arg(device_.uid);
+    const QByteArray kept = QStringLiteral("velaCast:%1:%2").arg(direction_).arg(device_.uid).toUtf8();
     pa_proplist* const properties = pa_proplist_new();
-    pa_proplist_sets(properties, "module-stream-restore.id", kept.toUtf8().constData()); // PulseAudio's
-    pa_proplist_sets(properties, "state.restore-props", "false");                        // PipeWire's
+    // For PulseAudio, WirePlumber 0.4, and those after it.
+    pa_proplist_sets(properties, "module-stream-restore.id", kept.constData());
+    pa_proplist_sets(properties, "application.id", kept.constData());
+    pa_proplist_sets(properties, "state.restore-props", "false");
     stream_ = pa_stream_new_with_proplist(context_, device_.name.toUtf8().constData(), &format, &map, properties);
     pa_proplist_free(properties);
     return stream_ != nullptr;
