@@ -341,7 +341,7 @@ bool lookInTime(const QString& path, Seconds patience, const Block& look, const 
     const auto isOverWithin = [&](Seconds time) {
         return wait->came.wait_for(lock, time, [&] { return wait->isOver; });
     };
-    const bool isInTime = isOverWithin(isWakingUp ? std::min(patience, Seconds(0.02)) : patience) ||
+    const bool isInTime = isOverWithin(isWakingUp ? std::min(patience, briefPatience / 2) : patience) ||
                           (waitsForBusyDisk && !isWakingUp && volume->answers(patience) && isOverWithin(busyPatience));
     wait->isGivenUp = !isInTime;
     if (!isInTime) volume->noteLate(wait, begin);
