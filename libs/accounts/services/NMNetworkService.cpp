@@ -325,10 +325,14 @@ void NMNetworkService::tellWhy(const std::optional<Refusal>& refusal, NMAccounts
 void NMNetworkService::reportRefusal(const Refusal& refusal, std::source_location where) {
     const auto owner = account();
     const QString name = owner ? owner->userName() : QString(), service = getStringKeyFor(provider_);
-    report(service + " has refused a request: " + printable(refusal.text), where);
-    handleError({{ErrorDescriptionKey, service + (name.isEmpty() ? "" : " (" + name + ')') + " has refused a request"},
-                 {ErrorFailureReasonKey, refusal.text},
-                 {ErrorRecoverySuggestionKey, refusal.advice(provider_)}});
+    const bool isOutage = refusal.status >= 500;
+    const QString event = isOutage ? " does not answer" : " has refused a request";
+    report(service + event + ": " + printable(refusal.text), where);
+    QVariantMap userInfo{{ErrorDescriptionKey, service + (name.isEmpty() ? "" : " (" + name + ')') + event},
+                         {ErrorFailureReasonKey, refusal.text},
+                         {ErrorRecoverySuggestionKey, refusal.advice(provider_)}};
+    if (isOutage && NMAccountManager::shared().accountExists(owner)) userInfo.insert(AccountOutageKey, true);
+    handleError(userInfo);
 }
 
 } // namespace vela

@@ -103,11 +103,10 @@ void NMYoutubeNetworkService::renewAccessToken(RenewalCompletion done) {
     const QString body = QStringLiteral("client_id=%1&client_secret=%2&grant_type=refresh_token&refresh_token=%3")
                              .arg(record->clientID, escapedValue(record->clientSecret), escapedValue(sent));
     send(formRequest(endpoint("account", tokenPath), body.toUtf8()), {operation}, [=, this](const JsonAnswer& answer) {
-        if (!takeAccessToken(answer, refusalOfRenewal(answer))) {
-            forgetRefusedToken(sent, answer);
-            if (owner->refreshToken().isEmpty()) owner->isTokenValid = false;
-            return done(false);
-        }
+        forgetRefusedToken(sent, answer);
+        const bool hasEnded = owner->refreshToken().isEmpty();
+        if (hasEnded) reportTokenExpired(tokenExpired); // in one window with other accounts
+        if (hasEnded || !takeAccessToken(answer, refusalOfRenewal(answer))) return done(false);
         owner->isTokenValid = true;
         owner->dataUpdated();
         announceAccountChange();

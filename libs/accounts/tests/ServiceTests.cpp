@@ -92,7 +92,8 @@ TEST_F(YouTube, ATokenOfAnotherRegistrationNeedsANewSignIn) {
         tokenPath, Reply::json(Map{{"error", "unauthorized_client"}, {"error_description", "Unauthorized"}}, 401));
     checkHourly();
     EXPECT_EQ(account->refreshToken(), "") << "or \"Authorize\" would send it again";
-    EXPECT_TRUE(errors().value(0)[ErrorRecoverySuggestionKey].toString().startsWith("Sign in to YouTube again"));
+    for (const Map& error : errors()) EXPECT_EQ(error.keys(), QStringList{account->uuidString()});
+    EXPECT_FALSE(errors().isEmpty());
 }
 
 TEST_F(YouTube, CallersShareOneRenewal) {
@@ -144,7 +145,7 @@ TEST_F(YouTube, ALookupGivesUp) {
         QString description, reasonEnding;
     } cases[] = {
         {Reply::json(Map{{"error", quota}}, 403), 0, refused, "Over"},
-        {Reply::json(Map{{"error", "backend"}}, 500), 0, refused, "backend"},
+        {Reply::json(Map{{"error", "backend"}}, 500), 0, "YouTube (Ann) does not answer", "backend"},
         {Reply::json(Map{{"error", Map{{"message", "Invalid Credentials"}}}}, 401), 1, refused, "Invalid Credentials"},
         {Reply::json(Map()), 0, "Unexpected error while talking to YouTube.", "support@nemba.example ."},
         {Reply::json(Map{{"items", QVariantList()}}), 0, "Youtube", "Nemba Software Support."}};

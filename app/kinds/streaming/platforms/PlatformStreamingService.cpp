@@ -246,7 +246,8 @@ void PlatformStreamingService::tellRefusal(const QString& what, const Refusal& r
 
 void PlatformStreamingService::noteRefusal(const QString& what, const Refusal& refusal, Place place) {
     log(name() + " has refused " + what + ": " + printable(refusal.text), place);
-    if (refusal.status != 401) account->networkService()->reportRefusal(refusal, place);
+    const bool isOutage = refusal.status >= 500; // the output tells of it, and looks again by itself
+    if (refusal.status != 401 && !isOutage) account->networkService()->reportRefusal(refusal, place);
 }
 
 void PlatformStreamingService::noteRefusal(const QString& what, const Error& error, Place place) {

@@ -22,6 +22,10 @@ Answer noAnswer() {
     return Error::describing(UrlErrorDomain, UrlErrorTimedOut, "Facebook does not answer.");
 }
 
+bool hasEndedSignIn(const Error& error) {
+    return error.domain() == HYFacebookAPIErrorDomain && error.code() == 190;
+}
+
 const Fields& storedFields() {
     static const Fields fields{{.key = "videoTitle", .storedKey = "title"},
                                {.key = "videoDescription", .storedKey = "description"},
@@ -92,7 +96,7 @@ void HYFacebookStreamingService::reloadStreamDestinations() {
                 streamDestinationGroups = groups.valueOr({});
                 selectPreferredDestination();
             }
-            if (!groups && !isOutage)
+            if (!groups && !isOutage && !hasEndedSignIn(groups.error())) // of which the account tells
                 tellFailure("Facebook", "fetching available stream destinations from the Facebook API", failed,
                             groups.error());
             didLook(groups.error(), isOutage, [this] { reloadStreamDestinations(); });

@@ -502,7 +502,7 @@ TEST_F(Platforms, FacebooksDestinationsComeWhenOneHasSignedInAgain) {
     authorize(service->account, false);
     settleServices();
     EXPECT_TRUE(service->readyForStreaming());
-    EXPECT_EQ(alerts.size(), 1);
+    EXPECT_EQ(alerts, QStringList()) << "the account tells of it";
 
     server(facebook).answerNext("/v8.0/me", {502, "<html>"});
     service->reloadStreamDestinations();
