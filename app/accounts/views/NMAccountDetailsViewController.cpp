@@ -54,7 +54,10 @@ QWidget* NMAccountDetailsViewController::loadView() {
     if (!account_->profileUrlString().isEmpty()) form.button("Show Profile", "profileButtonClicked:");
     signInRow_ = &form.button("Sign In Again", "signInAgain:")
                       .toolTip("Also allows what you declined before, or what velaCast has not asked for yet.");
-    if (const auto own = viewFor(account_)) form.child(own);
+    if (const auto own = viewFor(account_)) {
+        form.child(own);
+        own->view()->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Maximum); // what is wrong follows at once
+    }
     form.gap();
     issueRow_ = &form.wide(issueView_ = new NMIssueView([weak = weakOf(this)] {
                                if (const auto self = weak.lock()) self->fixIssue();
