@@ -414,8 +414,7 @@ void HYDocument::cleanup() {
     undo->close();
     NotificationCenter::shared().post(HYDocumentWillCloseNotification, this);
     documentIsClosing = true;
-    outputDestinationManager->stopForGood(); // first, so that pictures and sound end together
-    if (closing_->leavesSave()) saver_->giveUp();
+    outputDestinationManager->stopForGood();        // first, so that pictures and sound end together
     const bool isWritten = saver_->finishWriting(); // its media must stay until then
     stopRenderingEngine();
     cancelAllDelayed(this);

@@ -22,8 +22,9 @@ void ShowClosing::ask(Purpose purpose, Answer then) {
     waiting_.push_back(std::move(then));
     if (waiting_.size() > 1) return;
     purpose_ = purpose;
-    mayGoOffAir_ = leavesSave_ = false;
-    document_.recovery().askAnew(); // the user may have cancelled the quitting for which a copy was kept
+    mayGoOffAir_ = mayLeaveSave_ = false;
+    document_.saver().leave(false); // the user may have cancelled the quitting for which a copy was kept
+    document_.recovery().askAnew();
     document_.commands()->finalizeUserInput();
     goOn();
 }
@@ -43,12 +44,14 @@ void ShowClosing::finish(bool mayClose) {
 
 void ShowClosing::goOn() {
     if (document_.isClosed()) return finish(true);
-    if (document_.saver().isSaving()) return watchSaving([this] { goOn(); });
+    const bool isSaving = document_.saver().isSaving();
+    if (isSaving && !mayLeaveSave_) return watchSaving([this] { goOn(); });
     if (!mayGoOffAir_ && !document_.documentCanClose())
         return document_.askWhetherToGoOffAir(whileAsking([this](bool may) {
             mayGoOffAir_ = may;
             may ? goOn() : finish(false);
         }));
+    if (isSaving) return leaveSave();
     if (purpose_ == Revert || document_.clearDocumentChangesIfAllowed() || !document_.hasUnsavedChanges())
         return finish(true);
     askAboutChanges();
@@ -139,9 +142,18 @@ QString ShowClosing::textOfKeeping() const {
 
 void ShowClosing::keepCopy() {
     if (!document_.saver().isSaving()) return; // it has just ended, and all goes on
-    leavesSave_ = document_.recovery().keep();
-    if (!leavesSave_) document_.questions().ask({"No copy could be kept.", "The document stays open."}, [](int) {});
-    finish(leavesSave_);
+    mayLeaveSave_ = true;
+    ++round_; // the end of the save is no answer any more
+    stopWatching();
+    goOn();
+}
+
+void ShowClosing::leaveSave() {
+    document_.saver().leave(true);
+    const bool isKept = document_.recovery().keep();
+    document_.saver().leave(isKept);
+    if (!isKept) document_.questions().ask({"No copy could be kept.", "The document stays open."}, [](int) {});
+    finish(isKept);
 }
 
 } // namespace vela

@@ -22,9 +22,6 @@ public:
 
     // Who asks while the user is being asked gets the same answer.
     void ask(Purpose purpose, Answer then);
-    // The user doesn't wait for the save that is under way, since a copy is kept. It goes on until the show closes,
-    // which the user may still call off.
-    bool leavesSave() const { return leavesSave_; }
 
 private:
     // For what hears of something later: keeps the show, and does nothing when the user is asked no more.
@@ -40,13 +37,14 @@ private:
     void showProgress(double saved);
     void askAboutSilentDisk();
     QString textOfKeeping() const; // on a button
-    void keepCopy();
+    void keepCopy();               // unless the user wants to stay on air
+    void leaveSave();
 
     HYDocument& document_; // has this one
     std::vector<Answer> waiting_;
     int round_ = 0; // of questions
     Purpose purpose_ = Close;
-    bool mayGoOffAir_ = false, leavesSave_ = false;
+    bool mayGoOffAir_ = false, mayLeaveSave_ = false;
     Timer looks_;
     std::function<void()> saveEnded_;
     QPointer<QWidget> progress_;

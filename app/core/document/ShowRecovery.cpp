@@ -76,8 +76,9 @@ void ShowRecovery::update() {
     if (document_.isClosed()) return;
     // What is being saved is not safe before the save has ended. Of a kiosk that ignores its changes nobody wants a
     // copy but who doesn't wait for that.
-    const bool isSaving = document_.saver().isSaving();
-    const bool isNeeded = document_.ignoresChanges() ? isSaving && isKept_ : isSaving || document_.hasUnsavedChanges();
+    const ShowSaver& saver = document_.saver();
+    const bool isNeeded =
+        document_.ignoresChanges() ? saver.hasLeft() : saver.isSaving() || document_.hasUnsavedChanges();
     const auto troubles = document_.showController->troubles();
     if (!isNeeded)
         return queue_.async([state = state_, troubles] {

@@ -74,8 +74,18 @@ void ShowSaver::passSilentDisk() {
     end(saves_.front(), Error::describing(PosixErrorDomain, ETIMEDOUT, "Its disk doesn't answer."));
 }
 
-void ShowSaver::giveUp() {
+void ShowSaver::leave(bool leaves) {
     requireMainThread();
+    for (const SaveRef& save : saves_) save->isLeft = leaves;
+    for (const SaveRef& save : awaiting_) save->isLeft = leaves;
+}
+
+bool ShowSaver::hasLeft() const {
+    const auto isLeft = [](const SaveRef& save) { return save->isLeft; };
+    return std::ranges::any_of(saves_, isLeft) || std::ranges::any_of(awaiting_, isLeft);
+}
+
+void ShowSaver::giveUp() {
     const auto document = refOf(&document_);
     copiesTimer_ = {};
     for (const SaveRef& save : std::exchange(awaiting_, {})) save->completion({}); // but for the films it is written
@@ -340,6 +350,10 @@ void ShowSaver::stopProgress() {
 }
 
 bool ShowSaver::finishWriting() {
+    if (!saves_.empty() && saves_.front()->isLeft) {
+        giveUp();
+        return false;
+    }
     Seconds silence(0);
     while (!saves_.empty() && !endsInTime(queueFor(*saves_.front()), Seconds(1))) {
         silence = std::min(silence + Seconds(1), diskSilence());

@@ -24,14 +24,16 @@ public:
     void save(const QUrl& url, HYDocument::SaveOperation operation, Completion completion);
     void saveAsTemplate(const QUrl& url, const QString& description, Completion completion);
     bool isSaving() const { return !saves_.empty() || !awaiting_.empty(); }
-    // Waits for what is being written, for a show that closes. False when its disk has stopped to answer.
+    // Whether the show closes without waiting for the saves that are under way now, since a copy is kept. They go on
+    // until then, as the user may still call it off. Later ones are waited for.
+    void leave(bool leaves);
+    bool hasLeft() const; // one that is still under way
+    // Waits for what is being written, for a show that closes. False when nobody waits for that, or its disk has
+    // stopped to answer.
     bool finishWriting();
     // For how long a disk that it waits for has not answered; after so many seconds of that, nobody has to wait.
     Seconds diskSilence() const;
     static constexpr int LongestSilence = 10;
-    // Nobody waits any longer for a disk that hangs: all saves fail with ECANCELED. What is being written may still
-    // come to its end.
-    void giveUp();
 
     // The show is being read, and belongs in that package, which held this then. A save asks before it replaces
     // anything else. From now on the show follows its package. Any thread.
@@ -51,6 +53,7 @@ private:
         ShowContents contents;
         QList<PackageMedium> onTheirWay; // it names their originals, and holds their copies into its package
         bool isAgain = false;            // its document is written once more, with these
+        bool isLeft = false;             // nobody waits for it when the show closes
     };
     using SaveRef = std::shared_ptr<Save>;
 
@@ -63,6 +66,8 @@ private:
     void adopt(const Save& save, const QByteArray& fingerprint, std::shared_ptr<OpenPackage> opened);
     void end(SaveRef save, const Result<void>& result);
     void passSilentDisk();
+    // For a show that has closed: no save goes on. What is being written may still come to its end.
+    void giveUp();
     void await(const SaveRef& save);
     void holdCopies(Save& save) const;
     void awaitCopies();

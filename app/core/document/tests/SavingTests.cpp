@@ -628,14 +628,15 @@ TEST_F(Saving, WhoCantWaitForAFilmClosesTheShowAndKeepsACopy) {
         QWidget window;
         show->setWidget(&window);
         window.show();
+        show->startShow();
         asked.clear();
-        answers = {"Cancel", "Close and Keep a Copy"};
+        answers = {"Cancel", "Close and Keep a Copy", "Close Document"};
         EXPECT_FALSE(closes(show));
         EXPECT_TRUE(closes(show));
         mayFlush = true;
-        EXPECT_EQ(asked, QStringList(2, "Saving \"News\"…"));
+        EXPECT_EQ(asked, QStringList({"Saving \"News\"…", "Saving \"News\"…", "The show is live."}));
         show = nullptr;
-        endTurn();
+        spinUntil([] { return !RecoveryCopy::left().isEmpty(); });
         const auto left = RecoveryCopy::left();
         EXPECT_EQ(left.size(), 1) << ignoresChanges;
         for (const RecoveryCopy& copy : left) copy.remove();
@@ -645,7 +646,8 @@ TEST_F(Saving, WhoCantWaitForAFilmClosesTheShowAndKeepsACopy) {
 
 TEST_F(Saving, AQuitThatIsCancelledAtAnotherShowGivesUpNoFilm) {
     storeNewsShow();
-    const auto show = open(path), other = blank();
+    auto show = open(path);
+    const auto other = blank();
     other->remoteDataStore = QVariantMap{{"words", "changed"}};
     const auto file = saveWithFilm(show, folder.filePath("film.png"));
     QWidget window;
@@ -658,6 +660,22 @@ TEST_F(Saving, AQuitThatIsCancelledAtAnotherShowGivesUpNoFilm) {
     mayFlush = true;
     EXPECT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 30000));
     EXPECT_EQ(placeIn(path, *file), path + "/Files/" + file->filenameInBundle());
+
+    // Nor a later save, when the computer is shut down meanwhile.
+    show->showController->showSettings->ignoreChangesWhenClosingDocument = true;
+    UserDefaults::standard().setValue("HYUserDefaultsEnableKioskMode", true);
+    std::optional<bool> isSaved;
+    show->saver().save(url, HYDocument::Save, [&](const Result<void>& saved) { isSaved = bool(saved); });
+    other->close();
+    controller.keepChanges();
+    controller.stopAllOutputs();
+    controller.closeAllDocuments();
+    UserDefaults::standard().setValue("HYUserDefaultsEnableKioskMode", false);
+    EXPECT_TRUE(spinUntil([&] { return isSaved.has_value(); }, 30000));
+    EXPECT_EQ(isSaved, true);
+    show = nullptr;
+    endTurn();
+    EXPECT_TRUE(RecoveryCopy::left().isEmpty());
 }
 
 // Saved as another, which is reverted before the film is in the first.
