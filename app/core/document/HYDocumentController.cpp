@@ -500,7 +500,10 @@ void HYDocumentController::keepChanges() {
 
 void HYDocumentController::stopAllOutputs() {
     requireMainThread();
-    for (const auto& document : documents()) document->outputDestinationManager->stopForGood();
+    for (const auto& document : documents()) {
+        document->recovery().keepLast();
+        document->outputDestinationManager->stopForGood();
+    }
     if (!HYOutputDispatcher::waitUntilAllWritersAreClosed(LongestClosing))
         logMessage(QStringLiteral("Quitting although an output has not finished writing"));
     QCoreApplication::sendPostedEvents(); // the outputs hear of it

@@ -99,17 +99,26 @@ void ShowRecovery::update() {
     });
 }
 
+void ShowRecovery::finishWriting() const {
+    if (endsInTime(queue_, LongestWrite)) endsInTime(marks_, LongestMark);
+}
+
 bool ShowRecovery::keep() {
     isKept_ = true;
     update();
-    if (endsInTime(queue_, LongestWrite)) endsInTime(marks_, LongestMark);
+    finishWriting();
     return isKept_ = state_->isThere;
+}
+
+void ShowRecovery::keepLast() {
+    if (isKept_ && timer_.isActive()) update();
+    timer_ = {};
 }
 
 bool ShowRecovery::end() {
     timer_ = {};
     if (!isKept_) queue_.async([state = state_] { state->remove(); });
-    endsInTime(queue_, LongestWrite);
+    finishWriting();
     return isKept_ && state_->isThere; // it may have been saved since
 }
 

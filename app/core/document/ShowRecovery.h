@@ -23,11 +23,15 @@ public:
     bool keep();
     // Whoever closes the show is asked anew, so what `keep` was called for counts no more.
     void askAnew() { isKept_ = false; }
+    // For quitting, while the outputs still run, as the copy notes which do. Writes what has changed since `keep`, for
+    // the last time, and returns at once.
+    void keepLast();
     // The show closes: removes the copy unless it is to be kept, and tells whether it is.
     bool end();
 
 private:
     struct State;
+    void finishWriting() const;
 
     HYDocument& document_;
     const std::shared_ptr<State> state_; // the queue's

@@ -678,6 +678,35 @@ TEST_F(Saving, AQuitThatIsCancelledAtAnotherShowGivesUpNoFilm) {
     EXPECT_TRUE(RecoveryCopy::left().isEmpty());
 }
 
+TEST_F(Saving, ACopyThatIsKeptForAQuitHasAllThatWasChangedUntilThen) {
+    storeNewsShow();
+    auto show = open(path);
+    const auto other = blank();
+    other->remoteDataStore = QVariantMap{{"words", "changed"}};
+    (void)saveWithFilm(show, folder.filePath("film.png"));
+    QWidget window;
+    show->setWidget(&window);
+    window.show();
+    answers = {"Quit and Keep a Copy", "Don't Save"};
+    const auto answerer = Alert::setAnswerer({});
+    Alert::setAnswerer([&](Alert& alert) {
+        if (asked.size() == 1) show->remoteDataStore = QVariantMap{{"words", "while the other show is asked about"}};
+        return answerer(alert);
+    });
+    EXPECT_TRUE(answerOf([&](auto then) { controller.reviewUnsavedDocuments(then); }));
+    EXPECT_EQ(asked.size(), 2);
+    controller.stopAllOutputs();
+    controller.closeAllDocuments();
+    const QVariant words = show->remoteDataStore();
+    mayFlush = true;
+    show = nullptr;
+    spinUntil([] { return !RecoveryCopy::left().isEmpty(); });
+    const auto left = RecoveryCopy::left();
+    ASSERT_EQ(left.size(), 1);
+    EXPECT_EQ(stored(left.first().package.path())["remoteDataStore"], words);
+    left.first().remove();
+}
+
 // Saved as another, which is reverted before the film is in the first.
 TEST_F(Saving, RevertingWaitsUntilTheFormerShowHasItsFilm) {
     storeNewsShow();
