@@ -330,15 +330,9 @@ void HYDocument::revertDocumentToSaved() {
 }
 
 void HYDocument::askWhetherToRevert(Answer then) {
-    questions_->ask(
-        {QStringLiteral("Do you want to revert the document \"%1\" to the saved version?").arg(displayName()),
-         "Your current changes will be lost.",
-         {"Revert", "Cancel"}},
-        [self = refOf(this), then = std::move(then)](int answer) {
-            if (answer != Alert::FirstButton) return then(false);
-            self->closing_->ask(ShowClosing::Revert,
-                                [self, then](bool mayRevert) { then(mayRevert && !self->isClosed()); });
-        });
+    closing_->ask(ShowClosing::Revert, [self = refOf(this), then = std::move(then)](bool mayRevert) {
+        then(mayRevert && !self->isClosed());
+    });
 }
 
 // ---- Closing

@@ -19,6 +19,7 @@ const QLatin1String AboutCopy("\n\nIf you can't wait, a copy is kept on this com
 
 void ShowClosing::ask(Purpose purpose, Answer then) {
     requireMainThread();
+    if (purpose_ == Revert && purpose != Revert) finish(false);
     waiting_.push_back(std::move(then));
     if (waiting_.size() > 1) return;
     purpose_ = purpose;
@@ -52,8 +53,8 @@ void ShowClosing::goOn() {
             may ? goOn() : finish(false);
         }));
     if (isSaving) return leaveSave();
-    if (purpose_ == Revert || document_.clearDocumentChangesIfAllowed() || !document_.hasUnsavedChanges())
-        return finish(true);
+    if (purpose_ == Revert) return askAboutReverting();
+    if (document_.clearDocumentChangesIfAllowed() || !document_.hasUnsavedChanges()) return finish(true);
     askAboutChanges();
 }
 
@@ -65,6 +66,13 @@ void ShowClosing::askAboutChanges() {
     document_.questions().ask(alert, whileAsking([this](int answer) {
                                   answer == Alert::FirstButton ? save() : finish(answer == Alert::ThirdButton);
                               }));
+}
+
+void ShowClosing::askAboutReverting() {
+    const Alert alert(
+        QStringLiteral("Do you want to revert the document \"%1\" to the saved version?").arg(document_.displayName()),
+        "Your current changes will be lost.", {"Revert", "Cancel"});
+    document_.questions().ask(alert, whileAsking([this](int answer) { finish(answer == Alert::FirstButton); }));
 }
 
 void ShowClosing::save() {
@@ -111,7 +119,7 @@ void ShowClosing::showProgress(double saved) {
     if (!progress_ && window) {
         Alert alert(
             QStringLiteral("Saving \"%1\"…").arg(document_.displayName()),
-            (purpose_ == Revert ? "It is reverted as soon as it is saved." : "It closes as soon as it is saved.") +
+            (purpose_ == Revert ? "You can revert it as soon as it is saved." : "It closes as soon as it is saved.") +
                 AboutCopy,
             {"Cancel", textOfKeeping()});
         alert.style = Alert::Informational;

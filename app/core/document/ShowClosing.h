@@ -12,15 +12,16 @@ namespace vela {
 class HYDocument;
 
 // Asks the user what has to be asked before one show goes: it may be on air, have changes that are not saved, or lie on
-// a disk that does not answer. Everything else goes on meanwhile. Main thread.
+// a disk that does not answer. Everything else goes on meanwhile, so what can be lost is asked about last. Main thread.
 class ShowClosing {
 public:
     using Answer = std::function<void(bool mayClose)>;
-    enum Purpose { Close, Quit, Revert }; // who reverts has agreed to lose the changes
+    enum Purpose { Close, Quit, Revert };
 
     explicit ShowClosing(HYDocument& document) : document_(document) {}
 
-    // Who asks while the user is being asked gets the same answer.
+    // Who asks while the user is being asked gets the same answer. Whoever closes a show that was to be reverted is
+    // asked anew, and it is not.
     void ask(Purpose purpose, Answer then);
 
 private:
@@ -29,6 +30,7 @@ private:
     void goOn();
     void finish(bool mayClose);
     void askAboutChanges();
+    void askAboutReverting();
     void save();
     // Shows how far the save is for which the user has to wait, and calls `ended` when none is under way any more.
     void watchSaving(std::function<void()> ended);

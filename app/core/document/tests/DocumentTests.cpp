@@ -189,8 +189,8 @@ TEST_F(Documents, WhatBeginsWhileTheSavedShowIsReadIsEndedOnlyIfTheUserAgrees) {
                  {edit, {"Revert"}, true},
                  {switchLayer, {}, true},
                  {[=](HYDocument& show) { switchLayer(show), edit(show); }, {"Cancel"}, false},
-                 {[](HYDocument& show) { show.startShow(); }, {"Revert", "Continue Show"}, false},
-                 {[](HYDocument& show) { show.startShow(); }, {"Revert", "Close Document"}, true},
+                 {[](HYDocument& show) { show.startShow(); }, {"Continue Show"}, false},
+                 {[](HYDocument& show) { show.startShow(); }, {"Close Document", "Revert"}, true},
                  {[](HYDocument& show) { // as a chat or a composition does
                       const ChangesFromElsewhere notByHand;
                       show.showController->showMetadata->title = "Later";

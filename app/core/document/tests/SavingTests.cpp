@@ -707,6 +707,23 @@ TEST_F(Saving, ACopyThatIsKeptForAQuitHasAllThatWasChangedUntilThen) {
     left.first().remove();
 }
 
+TEST_F(Saving, WhatIsChangedUntilTheFilmIsInIsNotLostToARevertOrQuit) {
+    storeNewsShow();
+    const auto show = open(path);
+    (void)saveWithFilm(show, folder.filePath("film.png"));
+    show->perform("revertDocumentToSaved:", {});
+    EXPECT_FALSE(spinUntil([&] { return !asked.isEmpty(); }, 500)) << "the user could go on editing after the answer";
+    show->remoteDataStore = QVariantMap{{"words", "meanwhile"}};
+    std::optional<bool> mayQuit;
+    controller.reviewUnsavedDocuments([&](bool may) { mayQuit = may; });
+    answers = {"Cancel"};
+    mayFlush = true;
+    EXPECT_TRUE(spinUntil([&] { return mayQuit.has_value(); }, 30000));
+    EXPECT_EQ(mayQuit, false);
+    EXPECT_EQ(asked, QStringList("Do you want to save the changes made to the document \"News\"?"));
+    EXPECT_FALSE(show->isClosed());
+}
+
 // Saved as another, which is reverted before the film is in the first.
 TEST_F(Saving, RevertingWaitsUntilTheFormerShowHasItsFilm) {
     storeNewsShow();
