@@ -18,7 +18,7 @@ namespace {
 using Devices = HYDeviceManager::Devices;
 
 const QString ShowHasLeftDevices = QStringLiteral("VelaShowHasLeftDevices");
-// When a hub has power again, its cameras come one after the other, and the right one may be the last.
+// When a hub gets power, its cameras come one after the other, and the right one may be the last.
 constexpr Seconds BetweenArrivals(2);
 
 // Setting a camera takes its time.
@@ -33,10 +33,10 @@ public:
     using ShowAttachment::ShowAttachment;
     void activate() override {
         arrivals_ = NotificationCenter::shared().observe(this, HYDeviceManagerDidAddDeviceNotification, nullptr,
-                                                         [this](Notification&) { findCameras(BetweenArrivals); });
+                                                         [this](Notification&) { findCameras(); });
         departures_ = NotificationCenter::shared().observe(this, ShowHasLeftDevices, nullptr,
                                                            [this](Notification&) { takeUpSettings(); });
-        findCameras(Seconds(0));
+        findCameras();
     }
     void cleanup() override {
         arrivals_.reset();
@@ -47,12 +47,12 @@ public:
     }
 
 private:
-    void findCameras(Seconds patience) {
+    void findCameras() {
         const auto owner = show();
         if (!owner) return;
         for (const auto& source : owner->sourceRepository->sourcesWithKindOfClass<HYDeviceVideoSource>())
             source->lookUpVideoDevice();
-        standIns_ = Timer::once(Queue::main(), patience, [this] {
+        standIns_ = Timer::once(Queue::main(), BetweenArrivals, [this] {
             if (const auto open = show()) findStandInCameras(*open);
         });
     }

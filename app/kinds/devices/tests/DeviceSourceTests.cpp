@@ -233,6 +233,20 @@ TEST_F(DeviceSources, ASpareCameraOnlyStandsInWhenNoMoreCome) {
     EXPECT_TRUE(eventually([&] { return shown() == "a@2"; }));
 }
 
+// The computer and the hub of its cameras got power together.
+TEST_F(DeviceSources, AShowThatIsOpenedWaitsForItsCameraBeforeItTakesTheSpareOne) {
+    plugCamera("a@2", "a");
+    const auto source = restore<HYDeviceVideoSource>(
+        {{"videoDevice", QVariantMap{{"uniqueID", "a@1"}, {"modelUniqueID", "a"}}}}, "stored");
+    spinUntil([] { return false; }, 100); // until its coming has been announced
+    show->makeAttachments();
+    for (const auto& attachment : show->attachments()) attachment->activate();
+    EXPECT_FALSE(spinUntil([&] { return !source->isMissing(); }, 500));
+    plugCamera("a@1", "a");
+    ASSERT_TRUE(eventually([&] { return !source->isMissing(); }));
+    EXPECT_EQ(source->videoDevice->deviceIdentifier(), "a@1");
+}
+
 TEST_F(DeviceSources, ACameraWithASerialNumberIsNeverAnother) {
     const QVariantMap record{{"uniqueID", "a/7"}, {"modelUniqueID", "a"}, {"hasSerialNumber", true}};
     plugCamera("a/8", "a");
