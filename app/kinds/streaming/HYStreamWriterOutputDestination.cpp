@@ -190,8 +190,7 @@ Result<Ref<HYOutputDispatcher>> HYStreamWriterOutputDestination::dispatcherForRu
         (*writer)->setEnableHardwareEncoder(false);
     }
     encoder->audioDataSettings->configureWriter(**writer, HYAudioEncoderSettings::aac);
-    const auto dispatcher =
-        make<HYStreamOutputDispatcher>(context(), videoProvider(), *writer, audioProviderAudioMix());
+    const auto dispatcher = make<HYStreamOutputDispatcher>(context(), videoProvider(), *writer, audioProvider());
     dispatcher->setFrameRateOption(video->frameRateOption);
     return dispatcher;
 }

@@ -41,7 +41,7 @@ struct ReelOutput : HYWriterOutputDestination {
     using HYWriterOutputDestination::HYWriterOutputDestination;
     Ref<HYOutputDestinationSettings> makeSettings() override { return make<ReelSettings>(context()); }
     Result<Ref<HYOutputDispatcher>> dispatcherForRun() override {
-        return make<HYOutputDispatcher>(context(), videoProvider(), reel, 0);
+        return make<HYOutputDispatcher>(context(), videoProvider(), reel, nullptr);
     }
     void restoreActivity() override { ++restored; }
 

@@ -6,6 +6,7 @@
 #include "app/core/outputs/HYOutputDestinationError.h"
 #include "app/core/outputs/dispatch/MixReader.h"
 #include "app/core/outputs/dispatch/OpenWriter.h"
+#include "app/core/outputs/providers/HYAudioProvider.h"
 #include "app/core/outputs/providers/HYVideoProvider.h"
 #include "platform/frames/PixelConversion.h"
 #include "platform/graphics/Canvas.h"
@@ -40,11 +41,6 @@ uint64_t commonBegin(uint64_t moment) {
     return begin;
 }
 
-Ref<HYAudioMixConfiguration> mixOf(const HYOutputDestinationContext& context, uint32_t bus) {
-    const auto engine = context.audioEngine();
-    return engine ? engine->configurationForMix(bus) : nullptr;
-}
-
 void onMain(const HYOutputDispatcher::Completion& handler, const Result<void>& result) {
     if (handler) Queue::main().async([handler, result] { handler(result); });
 }
@@ -53,8 +49,8 @@ void onMain(const HYOutputDispatcher::Completion& handler, const Result<void>& r
 
 HYOutputDispatcher::HYOutputDispatcher(const Ref<HYOutputDestinationContext>& context,
                                        const Ref<HYVideoProvider>& videoProvider, const Ref<NMMOWriter>& writer,
-                                       uint32_t audioMix)
-    : context_(context), videoProvider_(videoProvider), writer_(writer), mix_(mixOf(*context, audioMix)) {}
+                                       const Ref<HYAudioProvider>& audioProvider)
+    : context_(context), videoProvider_(videoProvider), writer_(writer), audioProvider_(audioProvider) {}
 
 HYOutputDispatcher::~HYOutputDispatcher() {
     if (!open_) return;
@@ -105,7 +101,9 @@ void HYOutputDispatcher::writerDidStart(const Result<void>& result, const Comple
     runningSince_ = hostTime();
     startedAt_ = hostSeconds();
     if (const auto engine = context_->audioEngine(); engine && writer_->audioFormatDescription())
-        sound_ = std::make_unique<MixReader>(engine, mix_, writer_->audioFormatDescription()->audio);
+        sound_ = std::make_unique<MixReader>(
+            engine, audioProvider_ ? audioProvider_->mixConfiguration() : engine->masterMixConfiguration(),
+            writer_->audioFormatDescription()->audio);
     const auto weak = weakOf(this);
     soundTimer_ = Timer(ioQueue_, soundInterval, [weak] {
         if (const auto self = weak.lock()) self->tick();
@@ -251,6 +249,8 @@ void HYOutputDispatcher::tick() {
     }
     if (latest_ && framesInFlight_ == 0) repeatUntil(double(int64_t(now - *begin_)) / 1e9 - repeatPatience);
     if (!sound_) return;
+    // A source that is deleted takes its own mix along, and has another one when undo brings it back.
+    if (audioProvider_) sound_->follow(audioProvider_->mixConfiguration());
     while (const auto piece = sound_->read()) writer_->appendSampleBuffer(piece);
 }
 

@@ -7,7 +7,7 @@
 
 namespace vela {
 
-class HYAudioMixConfiguration;
+class HYAudioProvider;
 class HYOutputDestinationContext;
 class HYOutputDispatcher;
 class HYVideoProvider;
@@ -21,7 +21,7 @@ public:
     virtual void outputDispatcherDidFinishWithError(HYOutputDispatcher& dispatcher, const Error& error) = 0;
 };
 
-// Pumps the frames of one provider and the sound of one mix into one writer, for one run. Both are timed from the first
+// Pumps the frames of one provider and the sound of another into one writer, for one run. Both are timed from the first
 // frame. A writer that is too slow loses pictures, never sound, and holds up nobody else.
 //
 // It is set up, started and stopped on the main thread, where its properties change, too. Its work is done on a queue
@@ -30,8 +30,9 @@ class HYOutputDispatcher : public Object, public NMMOWriterDelegate {
 public:
     using Completion = std::function<void(const Result<void>&)>; // called once, on the main thread
 
+    // Without an audio provider it takes the program's mix.
     HYOutputDispatcher(const Ref<HYOutputDestinationContext>& context, const Ref<HYVideoProvider>& videoProvider,
-                       const Ref<NMMOWriter>& writer, uint32_t audioMix);
+                       const Ref<NMMOWriter>& writer, const Ref<HYAudioProvider>& audioProvider);
     // A writer that still runs is closed.
     ~HYOutputDispatcher() override;
     const Ref<NMMOWriter>& writer() const { return writer_; }
@@ -94,7 +95,7 @@ private:
     const Ref<HYOutputDestinationContext> context_;
     const Weak<HYVideoProvider> videoProvider_;
     const Ref<NMMOWriter> writer_;
-    const Ref<HYAudioMixConfiguration> mix_; // by the mix itself, since another one may get its bus
+    const Ref<HYAudioProvider> audioProvider_;
     const Queue ioQueue_{QStringLiteral("ioQueue"), Queue::Serial, Queue::Quality::UserInteractive};
     unsigned frameRateOption_ = 0;
     int videoScalingMode_ = NoScaling;

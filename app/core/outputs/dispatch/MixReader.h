@@ -18,6 +18,10 @@ public:
     ~MixReader();
     MixReader(const MixReader&) = delete;
 
+    // From now on that one, unless it is null.
+    void follow(const Ref<HYAudioMixConfiguration>& mix) {
+        if (mix) mix_ = mix;
+    }
     // Sound is timed from here. Nothing is read before.
     void beginAt(uint64_t hostTime) { begin_ = hostTime; }
     // The next piece of what the engine has finished; null when there is none. Never waits.
@@ -31,7 +35,7 @@ private:
     int64_t sampleAt(uint64_t hostTime) const;
 
     const Ref<HYAudioGraph> engine_;
-    const Ref<HYAudioMixConfiguration> mix_;
+    Ref<HYAudioMixConfiguration> mix_;
     AudioStreamDescription format_;
     std::optional<uint64_t> begin_;
     int64_t position_ = 0; // samples since the beginning

@@ -20,6 +20,15 @@ TEST(MixReader, GoesOnWithTheProgramOnceItsMixIsDeleted) {
     EXPECT_TRUE(spinUntil(hearsTheSource, 30000));
     engine->destroyMixConfiguration(mix);
     EXPECT_TRUE(spinUntil(hearsTheSource, 30000));
+    const auto silent = engine->createMix(); // as when undo brings back what was chosen
+    silent->mute = true;
+    reader.follow(silent);
+    EXPECT_TRUE(spinUntil(
+        [&] {
+            const auto piece = reader.read();
+            return piece && piece->channel(0)[piece->sampleCount - 1] == 0;
+        },
+        30000));
     engine->cleanup();
 }
 

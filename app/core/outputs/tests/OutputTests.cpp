@@ -86,7 +86,7 @@ public:
 
 protected:
     Result<Ref<HYOutputDispatcher>> dispatcherForRun() override {
-        return make<HYOutputDispatcher>(context(), videoProvider(), next, audioProviderAudioMix());
+        return make<HYOutputDispatcher>(context(), videoProvider(), next, audioProvider());
     }
     Ref<HYOutputDestinationSettings> makeSettings() override {
         return make<TapeSettings>(context(), videoProvider(), audioProvider());
@@ -136,7 +136,7 @@ protected:
         return card;
     }
     Ref<HYOutputDispatcher> run(const Ref<KeepingWriter>& writer, unsigned frameRateOption = 0) {
-        const auto dispatcher = make<HYOutputDispatcher>(context, program, writer, 0);
+        const auto dispatcher = make<HYOutputDispatcher>(context, program, writer, nullptr);
         dispatcher->setFrameRateOption(frameRateOption);
         bool isStarted = false;
         dispatcher->startWithCompletionHandler([&](const Result<void>& result) { isStarted = bool(result); });

@@ -22,9 +22,9 @@ static MediaTime usualDuration(const MediaTime& told) {
 
 HYNDIOutputDispatcher::HYNDIOutputDispatcher(const Ref<HYOutputDestinationContext>& context,
                                              const Ref<HYVideoProvider>& videoProvider,
-                                             const Ref<NMMONDIWriter>& writer, uint32_t audioMix,
-                                             unsigned frameRateOption)
-    : HYOutputDispatcher(context, videoProvider, writer, audioMix),
+                                             const Ref<NMMONDIWriter>& writer,
+                                             const Ref<HYAudioProvider>& audioProvider, unsigned frameRateOption)
+    : HYOutputDispatcher(context, videoProvider, writer, audioProvider),
       context_(context),
       videoProvider_(videoProvider),
       frameRateOption_(frameRateOption) {

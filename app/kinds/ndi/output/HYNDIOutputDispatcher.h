@@ -10,7 +10,8 @@ class NMMONDIWriter;
 class HYNDIOutputDispatcher : public HYOutputDispatcher {
 public:
     HYNDIOutputDispatcher(const Ref<HYOutputDestinationContext>& context, const Ref<HYVideoProvider>& videoProvider,
-                          const Ref<NMMONDIWriter>& writer, uint32_t audioMix, unsigned frameRateOption);
+                          const Ref<NMMONDIWriter>& writer, const Ref<HYAudioProvider>& audioProvider,
+                          unsigned frameRateOption);
 
     void startWithCompletionHandler(Completion handler) override;
 

@@ -179,8 +179,8 @@ Result<Ref<HYOutputDispatcher>> HYNDIWriterOutputDestination::dispatcherForRun()
     ndiWriter_->setSendYUVFormat(own->sendYUVFormat);
     ndiWriter_->setVideoFormatDescription(scaledFormat());
     readWriterState();
-    return Ref<HYOutputDispatcher>(make<HYNDIOutputDispatcher>(context(), videoProvider(), ndiWriter_,
-                                                               audioProviderAudioMix(), own->frameRateOption()));
+    return Ref<HYOutputDispatcher>(
+        make<HYNDIOutputDispatcher>(context(), videoProvider(), ndiWriter_, audioProvider(), own->frameRateOption()));
 }
 
 // Null when the pictures go as they are. Remote control may have set any size.

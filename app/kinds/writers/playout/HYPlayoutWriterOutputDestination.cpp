@@ -82,7 +82,7 @@ Ref<NMMOWriter> HYPlayoutWriterOutputDestination::playoutWriter() const {
 Result<Ref<HYOutputDispatcher>> HYPlayoutWriterOutputDestination::dispatcherForRun() {
     const auto made = playoutWriter();
     if (!made) return OutputError::errorWithCode(OutputError::FailedToCreateWriter);
-    const auto dispatcher = make<HYOutputDispatcher>(context(), videoProvider(), made, audioProviderAudioMix());
+    const auto dispatcher = make<HYOutputDispatcher>(context(), videoProvider(), made, audioProvider());
     dispatcher->setVideoScalingMode(playoutSettings()->videoScalingMode);
     return dispatcher;
 }

@@ -101,8 +101,7 @@ Result<Ref<HYOutputDispatcher>> HYFileWriterOutputDestination::dispatcherForRun(
     if (own->hasVideo())
         encoders->videoDataSettings->configureWriter(**writer, HYMovieUtilities::sharedUtilities().defaultVideoCodec);
     if (own->hasAudio()) encoders->audioDataSettings->configureWriter(**writer);
-    const auto dispatcher =
-        make<HYRecordOutputDispatcher>(context(), videoProvider(), *writer, audioProviderAudioMix());
+    const auto dispatcher = make<HYRecordOutputDispatcher>(context(), videoProvider(), *writer, audioProvider());
     dispatcher->setFrameRateOption(encoders->videoDataSettings->frameRateOption);
     return dispatcher;
 }
