@@ -107,6 +107,16 @@ QVariantMap updatedAudioGraph(const QVariant& stored, const QVariant& now) {
     return graph;
 }
 
+// What runs now is not to run in each new show.
+QVariantList asStopped(QVariantList outputs) {
+    for (QVariant& each : outputs) {
+        QVariantMap output = each.toMap();
+        output.remove("initiallyLive");
+        each = output;
+    }
+    return outputs;
+}
+
 } // namespace
 
 ShowGatherer::ShowGatherer(Show& show, const StoredShow& stored, ShowPackage package)
@@ -131,7 +141,7 @@ ShowContents ShowGatherer::gatherTemplate(const QString& description) {
                      updated(document_.value("templateMetadata"), QVariantMap{{"description", description}}));
     document_.insert("sources", withoutCallIDs(withoutDevices(document_.value("sources").toList())));
     QVariantMap state = document_.value("documentState").toMap();
-    state.insert("outputDestinations", withoutCallIDs(state.value("outputDestinations").toList()));
+    state.insert("outputDestinations", asStopped(withoutCallIDs(state.value("outputDestinations").toList())));
     document_.insert("documentState", state);
     return finish(true);
 }
