@@ -75,7 +75,7 @@ Result<void> checkIsAPIStartStoppable(const HYOutputDestination& output) {
 
 Result<void> setOutputDestinationLive(HYOutputDestination& output, bool isLive) {
     TRY(checkIsAPIStartStoppable(output));
-    if (output.isActive() == isLive) return {};
+    if (output.isWanted() == isLive) return {};
     const QString subject = "Output destination '" + output.title() + "' is not ";
     if (isLive && !output.verifyStartConditions())
         return apiError(409,

@@ -115,7 +115,7 @@ static void tellThatItRunsOn(HYOutputDestination& output) {
 void HYOutputDestinationManager::startAll() {
     requireMainThread();
     for (const auto& output : toArray())
-        if (output->isActive())
+        if (output->isWanted())
             output->troubles->withdraw(runsOn);
         else if (output->shouldStartOnBatchStart())
             output->start();
@@ -124,7 +124,7 @@ void HYOutputDestinationManager::startAll() {
 void HYOutputDestinationManager::stopAll() {
     requireMainThread();
     for (const auto& output : toArray())
-        if (output->isActive()) output->shouldStopOnBatchEnd() ? output->stop() : tellThatItRunsOn(*output);
+        if (output->isWanted()) output->shouldStopOnBatchEnd() ? output->stop() : tellThatItRunsOn(*output);
 }
 
 void HYOutputDestinationManager::stopForGood() {

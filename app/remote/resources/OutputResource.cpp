@@ -66,7 +66,7 @@ Result<ApiType::Created> create(const ApiObject& show, QVariantMap attributes) {
 ApiType::Action switching(std::optional<bool> isLive) {
     return [isLive](const ApiObject& object, const QString&) {
         HYOutputDestination& output = *object.as<HYOutputDestination>();
-        return setOutputDestinationLive(output, isLive.value_or(!output.isActive()));
+        return setOutputDestinationLive(output, isLive.value_or(!output.isWanted()));
     };
 }
 
