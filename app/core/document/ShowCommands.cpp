@@ -71,20 +71,33 @@ void ShowCommands::setup() {
 }
 
 void ShowCommands::addActions() {
-    const auto byUser = [this](Run stop) -> Run {
-        return [this, stop](const ActionSender& sender) {
-            NotificationCenter::shared().post(UserWillStopNotification, show_.lock().get());
-            stop(sender);
+    // Each output hears beforehand that it is the user who stops it.
+    const auto tell = [this](const std::function<bool(const HYOutputDestination&)>& isMeant) {
+        if (const auto show = openShow())
+            for (const auto& output : show->outputDestinationManager->toArray())
+                if (output->isWanted() && isMeant(*output))
+                    NotificationCenter::shared().post(UserWillStopNotification, output.get());
+    };
+    const auto endsShow = [this, tell](Run run) -> Run {
+        return [this, tell, run](const ActionSender& sender) {
+            if (isOnAir(showState())) tell(&HYOutputDestination::shouldStopOnBatchEnd);
+            run(sender);
+        };
+    };
+    const auto endsOutputs = [this, tell](OutputType type, Run run) -> Run {
+        return [this, tell, type, run](const ActionSender& sender) {
+            if (isRunning(type)) tell([type](const auto& output) { return output.outputType() == type; });
+            run(sender);
         };
     };
     addAction(
-        "startOrStopShow:", byUser([this](const ActionSender& sender) { startOrStopShow(modifierFlagsOf(sender)); }),
+        "startOrStopShow:", endsShow([this](const ActionSender& sender) { startOrStopShow(modifierFlagsOf(sender)); }),
         [this](MenuItem& item) {
             item.setTitle(isOnAir(showState()) ? "Stop Show" : "Start Show");
             return true;
         });
     addAction("startShow:", [this](auto&) { startShow(); });
-    addAction("stopShow:", byUser([this](auto&) { stopShow(); }));
+    addAction("stopShow:", endsShow([this](auto&) { stopShow(); }));
 
     const struct {
         OutputType type;
@@ -95,7 +108,7 @@ void ShowCommands::addActions() {
                     {Fullscreen, "Fullscreen:", "Fullscreen"},
                     {NDISender, "NDISender:", "NDI Sender"}};
     for (const auto& [type, name, title] : families) {
-        addAction("startOrStop" + name, byUser([this, type = type](auto&) { startOrStopOutputs(type); }),
+        addAction("startOrStop" + name, endsOutputs(type, [this, type = type](auto&) { startOrStopOutputs(type); }),
                   [this, type = type, title = title](MenuItem& item) {
                       item.setTitle((isRunning(type) ? "Stop " : "Start ") + title);
                       const bool isPossible = isRunning(type) || isReady(type);
@@ -103,7 +116,7 @@ void ShowCommands::addActions() {
                       return isPossible;
                   });
         addAction("start" + name, [this, type = type](auto&) { startOutputs(type); });
-        addAction("stop" + name, byUser([this, type = type](auto&) { stopOutputs(type); }));
+        addAction("stop" + name, endsOutputs(type, [this, type = type](auto&) { stopOutputs(type); }));
     }
 }
 
@@ -152,8 +165,9 @@ void ShowCommands::showWillGoLive() {
     if (const auto show = openShow()) {
         starting_.clear();
         failedStarts_.clear();
+        Alert::withdraw(failure_); // that of the show before
         for (const auto& output : show->outputDestinationManager->toArray())
-            if (output->shouldStartOnBatchStart() && output->isReadyToGoLive() && !output->isActive())
+            if (output->shouldStartOnBatchStart() && output->isReadyToGoLive() && !output->isWanted())
                 starting_.append(output.get());
         show->outputDestinationManager->startAll();
     }
@@ -218,7 +232,7 @@ void ShowCommands::startDidFail(const HYOutputDestination& output, const Error& 
 bool ShowCommands::isRunning(OutputType type) const {
     const auto show = show_.lock();
     return show && std::ranges::any_of(show->outputDestinationManager->outputDestinationsOfType(type),
-                                       &HYOutputDestination::isActive);
+                                       &HYOutputDestination::isWanted);
 }
 
 bool ShowCommands::isReady(OutputType type) const {

@@ -64,9 +64,8 @@ void HYStreamWriterOutputDestination::setup() {
     runTokens_.push_back(center.observe(this, AccountUsesNotification, nullptr, [this](Notification& asked) {
         if (service_ && asked.sender == service_->account) asked.userInfo[title()] = true;
     }));
-    runTokens_.push_back(center.observe(this, UserWillStopNotification, nullptr, [this](Notification& told) {
-        const bool isMeant = told.sender.get() == this || told.sender == context()->document();
-        if (service_ && isMeant) service_->isStoppedByUser = true;
+    runTokens_.push_back(center.observe(this, UserWillStopNotification, this, [this](Notification&) {
+        if (service_) service_->isStoppedByUser = true;
     }));
     runTokens_.push_back(observe(this, "settings.selectedStreamingService.openBroadcast", New, [this](const Change&) {
         dispatch_async_to_main_if_needed([self = refOf(this)] { self->tellOpenBroadcast(); });

@@ -5,6 +5,7 @@
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "app/base/uikit/controls/tables/HYTableView.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/outputs/UserStops.h"
 #include "app/core/show/Show.h"
 #include "app/window/outputlist/OutputRowViewController.h"
 #include "app/window/outputlist/OutputTemplatePicker.h"
@@ -232,7 +233,9 @@ void Controller::minusButtonClicked() {
                 {"Cancel", "Stop and Remove"});
     alert.show([manager = Weak<HYOutputDestinationManager>(manager_), output](int answer) {
         const auto from = manager.lock();
-        if (from && answer == Alert::SecondButton) from->removeOutputDestination(output);
+        if (!from || answer != Alert::SecondButton) return;
+        NotificationCenter::shared().post(UserWillStopNotification, output.get());
+        from->removeOutputDestination(output);
     });
 }
 
