@@ -48,7 +48,6 @@ const struct {
      "selectedStreamingService.title videoDescription videoTitle",
      Undo, "what a platform is told of a broadcast"},
     // What a user meets later.
-    {"videoSizeType", Duplicate | Save | Template, "\"Half of Video Source\" is \"Custom\" now, and follows no source"},
     {"keyingMode videoInputConnection videoScalingMode", Duplicate | Save | Template,
      "what was set before a card was chosen is as it was at first"},
     {"ambientStream", Undo | Duplicate | Save | Template, "a stream to Facebook is an ordinary one again"},
@@ -63,6 +62,8 @@ const struct {
     {"keepActive", Undo, "only feeds offer it, and there it can be taken back"},
     {"loopActive restartOnLiveActive", Duplicate | Paste | Delete | Save | Template,
      "nobody can set them while \"Non-Stop\" is off"},
+    {"videoDataSettings.videoSizeWidth videoDataSettings.videoSizeHeight", Duplicate | Save | Template,
+     "nobody can type a size that follows the source"},
     {"delayActive delayTime", Duplicate | Paste | Delete | Save | Template,
      "the delay is that of a microphone, and these sources have none"},
 };

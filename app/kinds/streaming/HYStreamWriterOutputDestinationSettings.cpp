@@ -152,11 +152,27 @@ QVariantMap HYStreamWriterOutputDestinationSettings::dictionaryWith(const Dictio
     return dictionary;
 }
 
-// An account that nobody has used for this output is none of the show's business.
+// An account that nobody has used for this output is none of the show's business. What follows the show's format by
+// itself was not set by anybody.
 bool HYStreamWriterOutputDestinationSettings::hasRecord(const HYStreamingService& service) const {
     const auto untouched = untouched_.constFind(service.uuidString);
-    return untouched == untouched_.end() || service.uuidString == choice_ ||
-           *untouched != service.dictionaryRepresentation();
+    if (untouched == untouched_.end() || service.uuidString == choice_) return true;
+    using Encoders = HYAVEncoderSettings;
+    const double frame = context()->frameRate().seconds();
+    const int usualRate =
+        frame > 0 ? Encoders::videoDataRateFor(Encoders::Use::Streaming, context()->videoSize(), 1 / frame) : 0;
+    const bool hasUsualRate = service.streamAdvancedSettings->videoDataSettings->videoDataRate() == usualRate;
+    const auto setByHand = [hasUsualRate](QVariantMap record) {
+        for (QVariant& each : record) {
+            QVariantMap part = each.toMap();
+            if (part.isEmpty()) continue;
+            for (const char* key : {"width", "height"}) part.remove(key);
+            if (hasUsualRate) part.remove("videoDataRate");
+            each = part;
+        }
+        return record;
+    };
+    return setByHand(*untouched) != setByHand(service.dictionaryRepresentation());
 }
 
 void HYStreamWriterOutputDestinationSettings::restoreWithDictionary(const QVariantMap& dictionary) {

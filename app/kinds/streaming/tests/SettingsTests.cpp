@@ -470,6 +470,23 @@ TEST_F(StreamSettings, AUserWhoTakesAnotherNameIsStillTheChosenOne) {
     EXPECT_EQ(settings()->dictionaryRepresentation()["editedStreamingServices"].toMap().size(), 2);
 }
 
+TEST_F(StreamSettings, AnAccountThatWasNeverUsedStaysOutOfAShowThatGetsAnotherFormat) {
+    show->activate();
+    accounts = {accountOf(SlowPlatform::provider, "ann", "A")};
+    settings()->updateStreamingServices();
+    const auto unused = settings()->streamingServices.at(1);
+    const auto video = unused->streamAdvancedSettings->videoDataSettings();
+    const int before = video->videoDataRate;
+    show->showController->showSettings->width = 1280;
+    ASSERT_TRUE(spinUntil([&] { return video->videoDataRate() > before; }, 10000));
+    const auto isStored = [&] {
+        return settings()->dictionaryRepresentation()["editedStreamingServices"].toMap().size() == 2;
+    };
+    EXPECT_FALSE(isStored());
+    video->videoDataRate = 4000; // by hand
+    EXPECT_TRUE(isStored());
+}
+
 TEST_F(StreamSettings, OfTwoUsersOfOneNameTheChosenOneComesBack) {
     const auto old = accountOf(SlowPlatform::provider, "St. Martin", "UC1"),
                present = accountOf(SlowPlatform::provider, "St. Martin", "UC2"),

@@ -26,12 +26,7 @@ void HYAVEncoderSettings::cleanup() {
 
 void HYAVEncoderSettings::setDelegate(const HYOutputDestinationContextProvider* delegate) {
     HYStreamContextProvider::setDelegate(delegate);
-    if (const auto show = context(); isNew_ && show && formatTokens_.empty()) {
-        chooseDataRates(); // before the halves have a way to the undo
-        for (const QString& name : {HYDocumentVideoSizeDidChangeNotification, HYDocumentFrameRateDidChangeNotification})
-            formatTokens_.push_back(NotificationCenter::shared().observe(this, name, show->document().get(),
-                                                                         [this](Notification&) { chooseDataRates(); }));
-    }
+    if (isNew_ && context() && formatTokens_.empty()) chooseDataRates(); // before the halves have a way to the undo
     audioDataSettings->setDelegate(this);
     videoDataSettings->setDelegate(this);
 }
@@ -48,7 +43,7 @@ void HYAVEncoderSettings::removeKVOObservers() {
     audioDataSettings->removeKVOObservers();
 }
 
-// There is nothing to undo.
+// Now, and whenever the show has another format. There is nothing to undo.
 void HYAVEncoderSettings::chooseDataRates() {
     constexpr int sound = 160; // kbit/s, up to 17 kHz
     const auto video = videoDataSettings();
@@ -56,6 +51,10 @@ void HYAVEncoderSettings::chooseDataRates() {
     const QSize size = show ? show->videoSize() : QSize();
     const double frameDuration = show ? show->frameRate().seconds() : 0;
     const bool isFirst = chosenVideoDataRate_ == 0;
+    if (show && formatTokens_.empty())
+        for (const QString& name : {HYDocumentVideoSizeDidChangeNotification, HYDocumentFrameRateDidChangeNotification})
+            formatTokens_.push_back(NotificationCenter::shared().observe(this, name, show->document().get(),
+                                                                         [this](Notification&) { chooseDataRates(); }));
     if (size.isEmpty() || !(frameDuration > 0)) return;
     if (!isFirst && video->videoDataRate() != chosenVideoDataRate_) return;
     chosenVideoDataRate_ = videoDataRateFor(use_, size, 1 / frameDuration);
@@ -88,6 +87,14 @@ void HYAVEncoderSettings::replaceHalves(const std::optional<QVariantMap>& stored
     videoDataSettings = video;
     audioDataSettings = audio;
     if (isKVORegistered()) addKVOObservers();
+
+    // A stored rate that suits the show was not set by hand.
+    const auto show = context();
+    const double frameDuration = show ? show->frameRate().seconds() : 0;
+    const int rate = video->videoDataRate;
+    if (!stored || !(frameDuration > 0) || rate != videoDataRateFor(use_, show->videoSize(), 1 / frameDuration)) return;
+    chosenVideoDataRate_ = rate;
+    chooseDataRates();
 }
 
 QVariantMap HYAVEncoderSettings::dictionaryRepresentation() const {

@@ -12,6 +12,9 @@ namespace vela {
 
 namespace {
 
+// Older records have the type for sizes that were typed.
+const QString halvesSourceKey = QStringLiteral("videoSizeHalvesSource");
+
 const HYMovieUtilities& utilities() {
     return HYMovieUtilities::sharedUtilities();
 }
@@ -168,6 +171,7 @@ QVariantMap HYVideoEncoderSettings::dictionaryRepresentation() const {
     QVariantMap dictionary{{"videoCodec", codecName.isNull() ? QStringLiteral("") : codecName}};
     fields().save(*this, dictionary);
     if (videoHProfileLevelName().isEmpty()) dictionary.remove("videoHProfileLevel");
+    if (videoSizeType() == HYStreamSettingsVideoSizeTypeHalfSource) dictionary[halvesSourceKey] = true;
     return dictionary;
 }
 
@@ -175,7 +179,8 @@ void HYVideoEncoderSettings::restoreWithDictionary(const QVariantMap& dictionary
     if (const auto name = stringValue(dictionary["videoCodec"]))
         videoCodecType = utilities().videoCodecTypeForDisplayName(*name);
     QVariantMap stored = dictionary;
-    if (integerValue(dictionary["videoSizeType"]) == HYStreamSettingsVideoSizeTypeHalfSource)
+    if (integerValue(dictionary["videoSizeType"]) == HYStreamSettingsVideoSizeTypeHalfSource &&
+        !boolValue(dictionary[halvesSourceKey]).value_or(false))
         stored["videoSizeType"] = int(HYStreamSettingsVideoSizeTypeCustom);
     if (!isNumber(dictionary["videoFrameRateOption"])) stored["videoFrameRateOption"] = 0;
     fields().restore(*this, stored);

@@ -151,6 +151,19 @@ TEST_F(Settings, OnlyWhatIsNewGetsDataRatesForTheShow) {
     EXPECT_EQ(restored->audioDataSettings->audioDataRate(), 64);
 }
 
+TEST_F(Settings, ADataRateThatNobodyHasChosenFollowsTheShowAlsoOnceItWasSaved) {
+    addRecording();
+    manager->restoreWithDictionaryRepresentations(manager->dictionaryRepresentations());
+    const auto output = std::static_pointer_cast<HYFileWriterOutputDestination>(manager->toArray().at(0));
+    const auto video = output->recordSettings()->streamAdvancedSettings->videoDataSettings();
+    const int before = video->videoDataRate;
+    show->showController->showSettings->width = 1280;
+    EXPECT_TRUE(eventually([&] { return video->videoDataRate() > before; }));
+    video->videoDataRate = 5000;
+    show->showController->showSettings->width = 1920;
+    EXPECT_FALSE(spinUntil([&] { return video->videoDataRate() != 5000; }, 300));
+}
+
 TEST_F(Settings, TheSizeFollowsItsRuleAndIsKeptWithinTheShow) {
     const auto output = addRecording();
     const auto video = output->recordSettings()->streamAdvancedSettings->videoDataSettings();
