@@ -19,9 +19,10 @@ namespace vela {
 
 FileSettingsViewController::FileSettingsViewController(const Ref<FileOutputSettings>& settings) : settings_(settings) {
     addAction("chooseRecordLocation:", [this](auto&) { chooseRecordLocation(); });
+    addAction("showRecordFolderInFinder:", [this](auto&) { settings_->showRecordFolderInFinder(); });
 }
 
-void FileSettingsViewController::addFileRows(Form& form) {
+FormRow& FileSettingsViewController::addFileRows(Form& form) {
     locationRow_ = &form.text("Location:", "recordLocation");
     recordLocationView_ = locationRow_->control<QLineEdit>();
     locationRow_->addButton("Choose…", "chooseRecordLocation:");
@@ -29,6 +30,7 @@ void FileSettingsViewController::addFileRows(Form& form) {
     recordFilenameView_ = filenameRow_->control<QLineEdit>();
     recordFilenameView_->setToolTip("These are filled in: %" + HYRecordFilenameTokenizer::tokens().join(", %"));
     form.gap();
+    return *locationRow_;
 }
 
 void FileSettingsViewController::addShowRow(Form& form) {

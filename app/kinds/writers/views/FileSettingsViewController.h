@@ -17,8 +17,8 @@ public:
 
 protected:
     void viewDidLoad() override;
-    // The folder with the room in it, and the name with the path that it gives.
-    void addFileRows(Form& form);
+    // The folder with the room in it, and the name with the path that it gives. The first row is answered.
+    FormRow& addFileRows(Form& form);
     // Warns who turns the start with the show off.
     void addShowRow(Form& form);
     virtual QString capacityText() const;

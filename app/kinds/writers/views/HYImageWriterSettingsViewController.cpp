@@ -14,7 +14,7 @@ public:
 private:
     QWidget* loadView() override {
         Form form(this);
-        addFileRows(form);
+        addFileRows(form).addButton("Show", "showRecordFolderInFinder:"); // no list has the pictures
         addVideoChooser(form, *settings_);
         form.choice("Mode:", "recordMode", {"Single Shot", "Interval"});
         form.number("Interval:", "recordInterval", 0.1, 86400, "s", "0.##").enabledIf("recordIntervalEnabled");

@@ -79,7 +79,7 @@ private:
         return button;
     }
 
-    // What the card has of the choices so far stays; for the rest it gives its first.
+    // What the card has of the choices so far stays; for the rest it is as it was used last, or gives its first.
     void selectDevice(const HYPlayoutSettings::Device& device) {
         settings_->device = device;
         const auto connected = settings_->deckLinkDevice();
@@ -91,9 +91,11 @@ private:
             return found != offered.end() ? *found : otherwise;
         };
         const auto pictures = inMenuOrder(card.playbackVideoFormatDescriptions);
-        settings_->videoFormatDescription = own(pictures, settings_->videoFormatDescription, pictures.value(0));
+        const DeckLinkPlaybackSettings active = connected->playbackSettings();
+        settings_->videoFormatDescription = own(pictures, settings_->videoFormatDescription,
+                                                active.videoFormat ? active.videoFormat : pictures.value(0));
         settings_->audioFormatDescription =
-            own(card.playbackAudioFormatDescriptions, settings_->audioFormatDescription, nullptr);
+            own(card.playbackAudioFormatDescriptions, settings_->audioFormatDescription, active.audioFormat);
         if (!card.playbackKeyingModes.contains(settings_->keyingMode()))
             settings_->keyingMode = card.playbackKeyingModes.value(0);
         settings_->syncVideoConnectionInput();

@@ -235,6 +235,17 @@ TEST_F(Playout, AShowPlaysUntilItsCardGoes) {
     EXPECT_EQ(output->troubles->gravest().text, "It is too hot.");
 }
 
+TEST_F(Playout, ANewOutputTakesTheFormatsWithWhichItsCardWasUsed) {
+    const auto show = showWithPlayout();
+    outputOf(show)->start();
+    ASSERT_TRUE(eventually([&] { return outputOf(show)->isLive(); }));
+    outputOf(show)->stop();
+    show->outputDestinationManager->addOutputDestination(outputOf(show)->kind());
+    endTurn();
+    choose(viewFor(outputOf(show)->playoutSettings()), "selectDevice:", "Studio card");
+    EXPECT_EQ(outputOf(show)->summaryText(), "Studio card, PAL (SDI), 48 kHz, 16 bit, 2 channels");
+}
+
 TEST_F(Playout, TheStoredFormatsOfAnAbsentCardDoNotReachAnother) {
     const auto show = showWithPlayout();
     const auto settings = outputOf(show)->playoutSettings();
