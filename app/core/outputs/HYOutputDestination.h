@@ -51,7 +51,7 @@ public:
     Property<Ref<HYOutputDestinationSettings>> settings{this, "settings"};
     Computed<bool> isReadyToGoLive{this, "isReadyToGoLive", {"settings.ready"}, [this] { return isReady(); }};
     Computed<QString> summaryText{this, "summaryText", {"settings.summary"}, [this] { return summary(); }};
-    bool shouldStartOnBatchStart() const;
+    virtual bool shouldStartOnBatchStart() const;
     bool shouldStopOnBatchEnd() const;
     Property<bool> debugMode{this, "debugMode"};
 

@@ -1,23 +1,120 @@
 #include "app/core/show/LastRecording.h"
 
 #include "app/core/show/RecordingNotification.h"
+#include "app/core/show/Show.h"
 #include "platform/data/FileLooks.h"
 #include "platform/data/UserDefaults.h"
+#include "platform/object/NotificationCenter.h"
 #include "platform/threads/HostClock.h"
+#include "platform/threads/MainThread.h"
 
 namespace vela {
 
-// A recording on a drive that does not answer counts, too: an older recording is not the one that is meant.
-void findLastRecording(const Weak<Object>& observer, std::function<void(const QUrl&)> found) {
-    Queue::global().async([=] {
-        const QStringList paths = UserDefaults::standard().value(RecentRecordingsKey).toStringList();
-        const auto newest = std::ranges::find_if(
-            paths, [](const QString& path) { return presenceOfFile(path, playingPatience) != FilePresence::Missing; });
-        if (newest == paths.end()) return;
-        Queue::main().async([=, url = QUrl::fromLocalFile(*newest)] {
-            if (const auto listener = observer.lock()) found(url);
+namespace {
+
+// Posted when any of them has changed.
+const QString changed = QStringLiteral("LastRecordingsDidChange");
+
+// The last recording of each show that was open since the launch. Lives as long as the process.
+class LastRecordings : public Object {
+public:
+    static LastRecordings& shared() {
+        static const auto* recordings = new Ref<LastRecordings>(make<LastRecordings>());
+        return **recordings;
+    }
+
+    std::optional<Recording> of(const Ref<Show>& show) const {
+        std::lock_guard lock(mutex_);
+        const Last* found = nullptr;
+        for (const Last& each : all_) {
+            if (each.show.lock() == show) return each.recording;
+            if (!found || each.order.stopped() > found->order.stopped()) found = &each;
+        }
+        return found ? std::optional(found->recording) : std::nullopt;
+    }
+
+protected:
+    void setup() override {
+        auto& center = NotificationCenter::shared();
+        tokens_[0] = center.observe(this, HYFileWriterOutputDestinationDidStopNotification, nullptr,
+                                    [this](Notification& told) { didEnd(told.userInfo); });
+        tokens_[1] = center.observe(this, HYRecordingDidMoveNotification, nullptr, [this](Notification& told) {
+            didMove(told.userInfo[HYRecordingFormerURLKey].toUrl(), told.userInfo[HYRecordingNewURLKey].toUrl());
+        });
+    }
+
+private:
+    struct Last {
+        Weak<Show> show;
+        LastRecording order;
+        Recording recording;
+    };
+
+    void didEnd(const QVariantMap& told) {
+        const QUrl url = told.value(HYFileWriterOutputDestinationDidStopNotificationURLKey).toUrl();
+        if (url.isEmpty()) return;
+        const auto show = fromVariant<Ref<Show>>(told.value(RecordingShowKey)).value_or(nullptr);
+        const auto earlier = told.value(RecordingEarlierFilesKey).value<QList<QUrl>>();
+        {
+            std::lock_guard lock(mutex_);
+            auto last = std::ranges::find_if(all_, [&](const Last& each) { return each.show.lock() == show; });
+            if (last == all_.end()) last = all_.insert(all_.end(), Last{show, {}, {}});
+            const QList<QUrl>& known = last->recording.files;
+            const bool goesOn = !earlier.isEmpty() && known.contains(earlier.last());
+            const bool isEarlier = known.contains(url) && known.last() != url; // whose disk was slow
+            if (isEarlier || !(last->order.isNow(told) || goesOn)) return;
+            last->recording = {earlier + QList{url}, ++count_};
+        }
+        NotificationCenter::shared().post(changed, this);
+    }
+
+    void didMove(const QUrl& from, const QUrl& to) {
+        {
+            std::lock_guard lock(mutex_);
+            for (Last& each : all_) std::ranges::replace(each.recording.files, from, to);
+        }
+        NotificationCenter::shared().post(changed, this);
+    }
+
+    mutable std::mutex mutex_;
+    std::vector<Last> all_;
+    quint64 count_ = 0;
+    Token tokens_[2];
+};
+
+// Of an earlier launch. One on a drive that does not answer counts, too: an older recording is not the one that is
+// meant.
+Recording storedRecording() {
+    const QStringList paths = UserDefaults::standard().value(RecentRecordingsKey).toStringList();
+    const auto newest = std::ranges::find_if(
+        paths, [](const QString& path) { return presenceOfFile(path, playingPatience) != FilePresence::Missing; });
+    Recording recording;
+    if (newest == paths.end()) return recording;
+    const QVariantMap earlier = UserDefaults::standard().value(EarlierFilesKey).toMap();
+    for (const QString& path : earlier.value(*newest).toStringList() << *newest)
+        recording.files.append(QUrl::fromLocalFile(path));
+    return recording;
+}
+
+} // namespace
+
+Token followLastRecording(const Ref<Show>& show, const Object* observer,
+                          const std::function<void(const Recording&)>& handler) {
+    const auto tell = [show = Weak<Show>(show), handler, observer = observer->weak_from_this(),
+                       told = std::make_shared<Recording>()](const Recording& otherwise) {
+        const Recording recording = LastRecordings::shared().of(show.lock()).value_or(otherwise);
+        const auto listener = observer.lock();
+        if (listener && !recording.files.isEmpty() && std::exchange(*told, recording) != recording) handler(recording);
+    };
+    const auto hear = [tell](Notification&) { dispatch_async_to_main_if_needed([tell] { tell({}); }); };
+    const auto token = std::make_shared<Token>(
+        NotificationCenter::shared().observe(observer, changed, &LastRecordings::shared(), hear));
+    Queue::global().async([isFollowed = std::weak_ptr(token), tell] {
+        Queue::main().async([isFollowed, tell, stored = storedRecording()] {
+            if (!isFollowed.expired()) tell(stored);
         });
     });
+    return Token([token] { token->reset(); });
 }
 
 bool LastRecording::isNow(const QVariantMap& told) {

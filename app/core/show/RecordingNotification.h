@@ -9,6 +9,9 @@ namespace vela {
 inline const QString HYFileWriterOutputDestinationDidStopNotification =
     QStringLiteral("HYFileWriterOutputDestinationDidStopNotification");
 inline const QString HYFileWriterOutputDestinationDidStopNotificationURLKey = QStringLiteral("URL");
+// Of which show it is, and the earlier files of the same recording, a list of QUrls, if it has gone on in a new one.
+inline const QString RecordingShowKey = QStringLiteral("show"),
+                     RecordingEarlierFilesKey = QStringLiteral("earlierFiles");
 // When it was stopped, in the host's seconds, and whether it shows the program. `LastRecording` reads these.
 inline const QString RecordingStopTimeKey = QStringLiteral("stopTime");
 inline const QString RecordingIsProgramKey = QStringLiteral("isProgram");

@@ -3,10 +3,8 @@
 #include "app/base/files/HYFileReference.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/show/LastRecording.h"
-#include "app/core/show/RecordingNotification.h"
 #include "app/core/sources/SourceKind.h"
 #include "app/core/sources/base/OnAirTrouble.h"
-#include "platform/object/NotificationCenter.h"
 
 namespace vela {
 
@@ -25,18 +23,9 @@ void HYLastRecordingSource::setup() {
     HYMoviePlayerSource::setup();
     nameFallback = QStringLiteral("Last Recording");
     setNumberedIcons(HYImageLastRecordingType);
-    recordingDidEndObserver_ = NotificationCenter::shared().observe(
-        this, HYFileWriterOutputDestinationDidStopNotification, nullptr,
-        [this](Notification& notification) {
-            if (last_.isNow(notification.userInfo))
-                play(notification.userInfo.value(HYFileWriterOutputDestinationDidStopNotificationURLKey).toUrl());
-        },
-        Queue::main());
+    following_ = followLastRecording(show(), this, [this](const Recording& recording) { play(recording.last()); });
     emptyObservations_ = tellWhenMissedOnAir(*this, {"fileReference"}, [this] {
         return fileReference() ? QString() : QStringLiteral("There is no recording yet");
-    });
-    findLastRecording(weakOf(this), [this](const QUrl& url) {
-        if (!fileReference()) play(url);
     });
 }
 
@@ -55,7 +44,7 @@ void HYLastRecordingSource::deactivateForRenderingTarget(HYRenderingTarget targe
 
 void HYLastRecordingSource::cleanup() {
     HYMoviePlayerSource::cleanup();
-    recordingDidEndObserver_.reset();
+    following_.reset();
     emptyObservations_.clear();
 }
 

@@ -1,12 +1,11 @@
 #pragma once
 
-#include "app/core/show/LastRecording.h"
 #include "app/kinds/media/movies/HYMoviePlayerSource.h"
 
 namespace vela {
 
-// Plays the last recording of any show. While it is in the program, a newer one waits.
-// The file is not saved with it.
+// Plays the last recording of its show; that of another one while this has none. While it is in the program, a newer
+// one waits. The file is not saved with it.
 class HYLastRecordingSource : public HYMoviePlayerSource {
 public:
     using HYMoviePlayerSource::HYMoviePlayerSource;
@@ -23,8 +22,7 @@ private:
     void play(const QUrl& recording);
 
     QUrl waiting_; // the main thread's
-    LastRecording last_;
-    Token recordingDidEndObserver_;
+    Token following_;
     std::vector<Token> emptyObservations_;
 };
 

@@ -78,11 +78,15 @@ void FileOutputSettings::followFolder() {
     roomToken_ = measuredFolder_->bytesAvailable.observe(this, measure, New | Initial);
 }
 
+bool FileOutputSettings::makesFolder() const {
+    return hasUsualFolder() || QFileInfo(QDir::cleanPath(folder())).path() == QDir::homePath();
+}
+
 Error FileOutputSettings::folderProblem() const {
     if (folder().isEmpty()) return Error::describing(PosixErrorDomain, ENOENT, "No folder is chosen.");
     const auto chosen = chosenFolder_();
     const int obstacle = chosen ? chosen->obstacle() : 0;
-    const bool willBeMade = obstacle == ENOENT && hasUsualFolder();
+    const bool willBeMade = obstacle == ENOENT && makesFolder();
     const bool isFull = bytesAvailableOnVolume() == 0;
     return (obstacle && !willBeMade) || isFull ? diskError(isFull ? ENOSPC : obstacle, folder() + "/file") : Error();
 }

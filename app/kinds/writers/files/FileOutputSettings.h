@@ -25,8 +25,9 @@ public:
     Property<int64_t> bytesAvailableOnVolume{this, "bytesAvailableOnVolume", -1};
     // Why no file can be begun in the folder, as far as is known; empty when one can.
     Error folderProblem() const;
-    // Not every desktop has made the usual one, so it is made when it is needed.
-    bool hasUsualFolder() const { return recordLocation() == defaultRecordLocation(); }
+    // Whether the folder is made when it is needed. So is the usual one, which not every desktop has, and any other
+    // right in the user's: in another language the usual one of a show has another name.
+    bool makesFolder() const;
 
     Computed<bool> hasVideo{this, "hasVideo", {"videoProvider.providerType"}, [this] { return providerHasVideo(); }};
     bool ready() const override;
@@ -54,6 +55,7 @@ protected:
     void followFolder();
 
 private:
+    bool hasUsualFolder() const { return recordLocation() == defaultRecordLocation(); }
     bool providerHasVideo() const;
     QString videoName(const QString& programName) const;
     void tellDiagnostics() const;

@@ -1,7 +1,6 @@
 #include "app/kinds/writers/files/FolderState.h"
 
 #include "libs/foundation/Paths.h"
-#include "platform/data/FileLooks.h"
 #include "platform/data/Files.h"
 #include "platform/media/DiskError.h"
 
@@ -63,10 +62,6 @@ void FolderState::take(const Seen& seen) {
 
 void findFreePlace(const QString& path, bool makesFolder, Seconds patience,
                    const std::function<void(const Result<QString>&)>& then) {
-    const auto answered = std::make_shared<bool>(false);
-    const auto answer = [then, answered](const Result<QString>& place) {
-        if (!std::exchange(*answered, true)) then(place);
-    };
     const auto look = [path, makesFolder]() -> Result<QString> {
         const QString folder = QFileInfo(path).path();
         if (makesFolder) QDir().mkpath(folder);
@@ -74,8 +69,9 @@ void findFreePlace(const QString& path, bool makesFolder, Seconds patience,
         if (bytesAvailableIn(folder) == 0) return diskError(ENOSPC, path);
         return uniquePath(path, QStringLiteral(" "), 2);
     };
-    if (const auto place = lookAtFile(path, Seconds(0), look, answer)) return answer(*place);
-    Queue::main().after(patience, [answer, path] { answer(diskError(ETIMEDOUT, path)); });
+    askDisk(path, patience, look, [then, path](const std::optional<Result<QString>>& place) {
+        then(place.value_or(diskError(ETIMEDOUT, path)));
+    });
 }
 
 } // namespace vela

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "platform/data/FileLooks.h"
 #include "platform/object/Property.h"
 #include "platform/object/Result.h"
-#include "platform/threads/Queue.h"
 
 #include <cerrno>
 
@@ -36,6 +36,19 @@ private:
     std::atomic<int> obstacle_ = ETIMEDOUT;
     Timer timer_;
 };
+
+// Asks a disk for the main thread, which goes on meanwhile. `then` hears there what `look` has answered, at once when
+// the disk is near, or nothing when the patience is over.
+template <typename Look, typename Answer = std::invoke_result_t<Look>>
+void askDisk(const QString& path, Seconds patience, Look look,
+             std::type_identity_t<std::function<void(const std::optional<Answer>&)>> then) {
+    const auto answer = [then = std::move(then), isOpen = std::make_shared<bool>(true)](const auto& given) {
+        if (std::exchange(*isOpen, false)) then(given);
+    };
+    const auto late = [answer](const Answer& given) { answer(std::optional(given)); };
+    if (const auto now = lookAtFile(path, Seconds(0), std::move(look), late)) return answer(now);
+    Queue::main().after(patience, [answer] { answer(std::optional<Answer>()); });
+}
 
 // Finds out where a file can be begun: at the path, or beside it under a numbered name, if that is taken. `then` hears
 // that on the main thread, or why there is no such place; at once when the disk is near. One that sleeps has until the

@@ -84,7 +84,7 @@ Ref<HYImageWriterSettings> HYImageWriterOutputDestination::imageWriterSettings()
 
 void HYImageWriterOutputDestination::beginRun(bool, const Done& begun) {
     const auto own = imageWriterSettings();
-    findFreePlace(own->resolvedPath(), own->hasUsualFolder(), diskPatience,
+    findFreePlace(own->resolvedPath(), own->makesFolder(), diskPatience,
                   [self = refOf(this), begun, step = presentStep()](const Result<QString>& place) {
                       if (step.expired()) return;
                       if (place) self->takePictures();

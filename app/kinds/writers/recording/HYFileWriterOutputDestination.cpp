@@ -52,12 +52,20 @@ Ref<HYOutputDestinationSettings> HYFileWriterOutputDestination::makeSettings() {
 void HYFileWriterOutputDestination::didJoinShow() {
     FileOutputDestination::didJoinShow();
     usual_ = FolderState::of(usualFolder());
+    moveToken_ =
+        NotificationCenter::shared().observe(this, HYRecordingDidMoveNotification, nullptr, [this](Notification& told) {
+            const QUrl from = told.userInfo[HYRecordingFormerURLKey].toUrl();
+            const QUrl to = told.userInfo[HYRecordingNewURLKey].toUrl();
+            std::ranges::replace(files_, from, to);
+            if (lastFileRecordingURL() == from) lastFileRecordingURL = to;
+        });
     estimateToken_ = recordSettings()->estimatedTimeRemaining.observe(
         this, [this](const MediaTime& estimate) { estimatedTimeRemainingChanged(estimate); });
 }
 
 void HYFileWriterOutputDestination::willLeaveShow() {
     estimateToken_.reset();
+    moveToken_.reset();
     usual_ = nullptr;
     FileOutputDestination::willLeaveShow();
 }
@@ -67,7 +75,8 @@ void HYFileWriterOutputDestination::willLeaveShow() {
 void HYFileWriterOutputDestination::beginRun(bool goesOn, const Done& begun) {
     if (goesOn) return record(begun);
     folder_ = recordSettings()->folder();
-    isElsewhere_ = hasRecorded_ = false;
+    isElsewhere_ = false;
+    files_.clear();
     const double delay = UserDefaults::standard().doubleValue("MovieRecordingDelay");
     if (!(delay > 0.001)) return record(begun);
     delayedStart_ = Timer::once(Queue::main(), Seconds(delay), [weak = weakOf(this), begun] {
@@ -84,7 +93,8 @@ void HYFileWriterOutputDestination::record(const Done& begun, int attempt) {
         const bool isTaken = result.error().is(PosixErrorDomain, EEXIST) && attempt < attemptsAtAFreeName;
         isTaken ? record(begun, attempt + 1) : begun(result.error());
     };
-    findFreePlace(path, hasRecorded_ || folder_ == usualFolder(), diskPatience,
+    const bool makesFolder = recordSettings()->makesFolder() || isElsewhere_ || !files_.isEmpty();
+    findFreePlace(path, makesFolder, diskPatience,
                   [self = refOf(this), begun, began, step = presentStep()](const Result<QString>& place) {
                       if (step.expired()) return;
                       if (!place) return begun(place.error());
@@ -108,8 +118,8 @@ Result<Ref<HYOutputDispatcher>> HYFileWriterOutputDestination::dispatcherForRun(
 
 void HYFileWriterOutputDestination::runDidBegin() {
     FileOutputDestination::runDidBegin();
-    hasRecorded_ = true;
     lastFileRecordingURL = writer()->URL();
+    files_.append(lastFileRecordingURL);
     HYRecordingManager::sharedManager().recordingDidBegin(lastFileRecordingURL);
     recordSettings()->folderInUse = QFileInfo(lastFileRecordingURL().toLocalFile()).path();
     changeEstimation(HYRecordSettings::Dynamic);
@@ -145,10 +155,12 @@ void HYFileWriterOutputDestination::endRun(const Error& reason, bool goesOn, con
 
     const QUrl begun = lastFileRecordingURL, url = dispatcher->URL();
     if (url != begun) { // somebody has moved it
-        lastFileRecordingURL = url;
+        lastFileRecordingURL = files_.last() = url;
         HYRecordingManager::sharedManager().recordingDidMove(begun, url);
     }
     const QVariantMap told{{HYFileWriterOutputDestinationDidStopNotificationURLKey, url},
+                           {RecordingEarlierFilesKey, QVariant::fromValue(files_.first(files_.size() - 1))},
+                           {RecordingShowKey, toVariant(context()->document())},
                            {RecordingStopTimeKey, hostSeconds()},
                            {RecordingIsProgramKey, videoProvider()->providerType() == HYVideoProviderKind::ProgramOut}};
     // What follows from a disk that is gone is no news, and that the file could be closed says little.
@@ -159,6 +171,7 @@ void HYFileWriterOutputDestination::endRun(const Error& reason, bool goesOn, con
         HYRecordingManager::sharedManager().recordingDidEnd(url, !wasDiskGone && !isDiskGone(closed.error()));
         if (announces) self->fileDidClose(told);
     });
+    if (!isInShow()) HYRecordingManager::sharedManager().addEntry(told); // nobody hears of it, but it is there
     recordSettings()->folderInUse = QString();
     if (!reason && isElsewhere_)
         tellNews(QStringLiteral("The folder \"%1\" does not have the whole recording.").arg(recordSettings()->folder()),
@@ -171,9 +184,23 @@ void HYFileWriterOutputDestination::endRun(const Error& reason, bool goesOn, con
 }
 
 void HYFileWriterOutputDestination::fileDidClose(const QVariantMap& told) {
-    NotificationCenter::shared().post(HYFileWriterOutputDestinationDidStopNotification, this, told);
-    if (UserDefaults::standard().boolValue("RecentRecordingsWindowShowAutomatically"))
-        Actions::send("showRecordings:", {.representedObject = toVariant(Ref<Object>(refOf(this)))});
+    const auto announce = [self = refOf(this)](const QVariantMap& recording) {
+        NotificationCenter::shared().post(HYFileWriterOutputDestinationDidStopNotification, self.get(), recording);
+        if (UserDefaults::standard().boolValue("RecentRecordingsWindowShowAutomatically"))
+            Actions::send("showRecordings:", {.representedObject = toVariant(Ref<Object>(self))});
+    };
+    auto earlier = told[RecordingEarlierFilesKey].value<QList<QUrl>>();
+    if (earlier.isEmpty()) return announce(told);
+    // One that was stopped just as it went on has a last file without anything in it, which was not kept.
+    const QString path = told[HYFileWriterOutputDestinationDidStopNotificationURLKey].toUrl().toLocalFile();
+    const auto isThere = [path] { return QFileInfo::exists(path); };
+    askDisk(path, diskPatience, isThere, [announce, told, earlier](const std::optional<bool>& is) mutable {
+        if (is.value_or(true)) return announce(told);
+        QVariantMap without = told;
+        without[HYFileWriterOutputDestinationDidStopNotificationURLKey] = earlier.takeLast();
+        without[RecordingEarlierFilesKey] = QVariant::fromValue(earlier);
+        announce(without);
+    });
 }
 
 // A disk that is short of room is told of again.

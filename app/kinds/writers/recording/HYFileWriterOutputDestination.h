@@ -12,7 +12,7 @@ public:
     using FileOutputDestination::FileOutputDestination;
     Ref<HYRecordSettings> recordSettings() const { return std::static_pointer_cast<HYRecordSettings>(settings()); }
 
-    // Of the last recording that started.
+    // The last file that it has begun, wherever it was moved since.
     Property<QUrl> lastFileRecordingURL{this, "lastFileRecordingURL"};
     // How short of room the operator was last told that the disk is.
     enum TimeRemaining : unsigned { Plenty = 0, UnderThirtyMinutes = 1, UnderTenMinutes = 2 };
@@ -36,10 +36,12 @@ private:
     void estimatedTimeRemainingChanged(const MediaTime& estimate);
 
     Timer delayedStart_;
-    // From its start on, also while it goes on.
-    QString folder_, path_;                          // in use: the chosen folder may be gone
-    bool isElsewhere_ = false, hasRecorded_ = false; // so that its folder was there
-    Ref<FolderState> usual_;                         // in which it may have to go on
+    // Of the present recording, from its start on.
+    QString folder_, path_;    // in use: the chosen folder may be gone
+    bool isElsewhere_ = false; // and it is
+    QList<QUrl> files_;        // more than one when it has gone on
+    Ref<FolderState> usual_;   // in which it may have to
+    Token moveToken_;
     Token estimateToken_;
 };
 

@@ -97,28 +97,63 @@ HYRecordingManager& HYRecordingManager::sharedManager() {
 }
 
 void HYRecordingManager::setup() {
+    QVariantMap earlier = UserDefaults::standard().value(EarlierFilesKey).toMap();
+    QSet<QString> parts; // of entries that are there
     for (const QVariant& entry :
-         listValue(UserDefaults::standard().value(RecentRecordingsKey)).value_or(QVariantList()))
-        if (const auto path = stringValue(entry); path && presenceOfFile(*path) != FilePresence::Missing)
-            recordings_.append(QUrl::fromLocalFile(*path));
+         listValue(UserDefaults::standard().value(RecentRecordingsKey)).value_or(QVariantList())) {
+        const auto path = stringValue(entry);
+        if (!path || parts.contains(*path)) continue;
+        QStringList files = earlier.value(*path).toStringList();
+        if (presenceOfFile(*path) == FilePresence::Missing) { // the one before takes its place
+            if (!files.isEmpty()) earlier[files.takeLast()] = files;
+            continue;
+        }
+        const QUrl url = QUrl::fromLocalFile(*path);
+        for (const QString& file : std::as_const(files)) {
+            parts.insert(file);
+            earlier_[url].append(QUrl::fromLocalFile(file));
+        }
+        recordings_.append(url);
+    }
     changeToken_ = recordings_.observe(this, [this](const Change&) { store(); });
     recordingDidEndObserver_ = NotificationCenter::shared().observe(
         this, HYFileWriterOutputDestinationDidStopNotification, nullptr,
-        [this](Notification& told) {
-            const QUrl url = told.userInfo.value(HYFileWriterOutputDestinationDidStopNotificationURLKey).toUrl();
-            const int place = last_.isNow(told.userInfo) || recordings_.isEmpty() ? 0 : 1;
-            if (url.isLocalFile()) recordings_.insert(place, url);
-        },
-        dispatch_async_to_main_if_needed);
+        [this](Notification& told) { addEntry(told.userInfo); }, dispatch_async_to_main_if_needed);
     recordingDidMoveObserver_ =
         NotificationCenter::shared().observe(this, HYRecordingDidMoveNotification, nullptr, [this](Notification& told) {
-            const auto place = recordings_().indexOf(told.userInfo.value(HYRecordingFormerURLKey).toUrl());
-            recordings_.replace(int(place), told.userInfo.value(HYRecordingNewURLKey).toUrl());
+            const QUrl from = told.userInfo.value(HYRecordingFormerURLKey).toUrl();
+            const QUrl to = told.userInfo.value(HYRecordingNewURLKey).toUrl();
+            for (QList<QUrl>& files : earlier_) std::ranges::replace(files, from, to);
+            if (earlier_.contains(from)) earlier_[to] = earlier_.take(from);
+            if (!recordings_.replace(recordings_.indexOf(from), to)) store();
         });
     completeCutOffRecordings();
     if (!mounts_.open(QFile::ReadOnly | QFile::Unbuffered)) return;
     mountsChanged_ = std::make_unique<QSocketNotifier>(mounts_.handle(), QSocketNotifier::Exception);
     QObject::connect(mountsChanged_.get(), &QSocketNotifier::activated, [this] { completeCutOffRecordings(); });
+}
+
+QList<QUrl> HYRecordingManager::filesOf(const QUrl& entry) const {
+    return earlier_.value(entry) << entry;
+}
+
+void HYRecordingManager::addEntry(const QVariantMap& told) {
+    const QUrl url = told.value(HYFileWriterOutputDestinationDidStopNotificationURLKey).toUrl();
+    const bool isPart = std::ranges::any_of(earlier_, [&](const auto& files) { return files.contains(url); });
+    if (!url.isLocalFile() || isPart) return; // of one that went on, and whose first disk was slow
+    const auto earlier = told.value(RecordingEarlierFilesKey).value<QList<QUrl>>();
+    earlier_.remove(url); // of another one, whose file had that name
+    if (!earlier.isEmpty()) earlier_[url] = earlier;
+    QList<QUrl> entries = recordings_;
+    entries.removeAll(url);
+    const auto former = std::ranges::find_if(entries, [&](const QUrl& entry) { return earlier.contains(entry); });
+    const int place = former != entries.end()                  ? int(former - entries.begin())
+                      : last_.isNow(told) || entries.isEmpty() ? 0
+                                                               : 1;
+    entries.insert(place, url);
+    entries.removeIf([&](const QUrl& entry) { return earlier.contains(entry); });
+    for (const QUrl& part : earlier) earlier_.remove(part);
+    recordings_ = entries;
 }
 
 void HYRecordingManager::recordingDidBegin(const QUrl& url) {
@@ -164,7 +199,7 @@ void HYRecordingManager::completeCutOffRecordings() {
         const auto again = [weak](FilePresence) { // its disk had to wake up
             if (const auto self = weak.lock()) self->completeCutOffRecordings();
         };
-        QStringList completed;
+        QStringList completed, asTheyAre;
         for (const QVariant& each : UserDefaults::standard().value(openKey).toList()) {
             const QVariantMap recording = each.toMap();
             const QString path = recording.value("path").toString();
@@ -173,34 +208,44 @@ void HYRecordingManager::completeCutOffRecordings() {
             const auto done = completeCutOffMovie(path);
             if (!done) {
                 velaLog(LogRecording, 1, "A recording was cut off: " + done.error().localizedDescription());
+                asTheyAre.prepend(path); // as on a stick that can only be read: it plays all the same
                 continue;
             }
             forget(path);
             if (*done) completed.prepend(path);
         }
-        if (completed.isEmpty()) return;
-        Queue::main().async([weak, completed] {
+        if (completed.isEmpty() && asTheyAre.isEmpty()) return;
+        Queue::main().async([weak, completed, asTheyAre] {
             const auto self = weak.lock();
             if (!self) return;
-            for (const QString& path : completed)
+            for (const QString& path : completed + asTheyAre)
                 if (const QUrl url = QUrl::fromLocalFile(path); !self->recordings_.contains(url))
                     self->recordings_.insert(0, url);
-            tellOfCutOffRecordings(completed);
+            if (!completed.isEmpty()) tellOfCutOffRecordings(completed);
         });
     });
 }
 
 Result<void> HYRecordingManager::moveRecordingToTrash(const QUrl& url) {
-    if (QFileInfo::exists(url.toLocalFile()))
-        if (auto moved = moveToTrash(url.toLocalFile()); !moved) return moved;
+    for (const QUrl& file : filesOf(url))
+        if (QFileInfo::exists(file.toLocalFile()))
+            if (auto moved = moveToTrash(file.toLocalFile()); !moved) return moved;
     removeEntry(url);
     return {};
 }
 
+// Older versions know nothing of what belongs together, and list each file.
 void HYRecordingManager::store() const {
-    QVariantList paths;
-    for (const QUrl& url : recordings_()) paths.append(url.toLocalFile());
+    QStringList paths;
+    QVariantMap earlier;
+    for (const QUrl& entry : recordings_()) {
+        QStringList files;
+        for (const QUrl& file : filesOf(entry)) files.append(file.toLocalFile());
+        for (auto file = files.crbegin(); file != files.crend(); ++file) paths.append(*file);
+        if (files.size() > 1) earlier[entry.toLocalFile()] = files.first(files.size() - 1);
+    }
     UserDefaults::standard().setValue(RecentRecordingsKey, paths);
+    UserDefaults::standard().setValue(EarlierFilesKey, earlier.isEmpty() ? QVariant() : QVariant(earlier));
 }
 
 } // namespace vela

@@ -153,6 +153,19 @@ TEST_F(Recording, WhatCannotBeginIsToldAndTheOthersGoOn) {
     EXPECT_EQ(files(), QStringList{"Take.mov"});
 }
 
+// A show that was made on a desktop in another language has that one's name for the folder of films.
+TEST_F(Recording, AFolderOfTheUsersThatIsMissingIsMade) {
+    const Token home([before = qgetenv("HOME")] { qputenv("HOME", before); });
+    qputenv("HOME", QFile::encodeName(folder.path()));
+    const Recorder output = addRecording("Take.mov");
+    output->recordSettings()->recordLocation = "~/Filme";
+    EXPECT_TRUE(eventually([&] { return output->isReadyToGoLive(); }));
+    output->start();
+    ASSERT_TRUE(records(output, 1));
+    EXPECT_EQ(output->lastFileRecordingURL().toLocalFile(), folder.filePath("Filme/Take.mov"));
+    output->stop();
+}
+
 TEST_F(Recording, AFileThatIsTakenAwayIsKeptAndTheRecordingGoesOn) {
     const Recorder output = addRecording("Take.mov");
     output->start();

@@ -42,6 +42,11 @@ void HYFileUploaderOutputDestination::setup() {
         this, [this](const QUrl&) { troubles->withdraw(noRecording); });
 }
 
+// With the show it sends only what was recorded since the launch: the last one of another day may have been sent then.
+bool HYFileUploaderOutputDestination::shouldStartOnBatchStart() const {
+    return HYOutputDestination::shouldStartOnBatchStart() && fileUploaderSettings()->hasRecordingOfThisRun();
+}
+
 // Its destination may have gone since it was offered, or be back: the run begins with a fresh look.
 bool HYFileUploaderOutputDestination::mayRun() {
     const auto service = fileUploaderSettings()->uploadService();
@@ -54,13 +59,20 @@ bool HYFileUploaderOutputDestination::mayRun() {
 }
 
 void HYFileUploaderOutputDestination::beginRun(bool, const Done& begun) {
-    const auto service = fileUploaderSettings()->uploadService();
-    service->findDestination([self = refOf(this), begun, step = presentStep()](const Error& problem) {
-        if (step.expired()) return;
+    const auto send = [this, begun](const Error& problem) {
         if (problem) return begun(problem);
-        self->isUploading_ = self->fileUploaderSettings()->start();
-        begun(self->isUploading_ ? Error() : uploadError(-1, "It could not begin."));
-    });
+        isUploading_ = fileUploaderSettings()->start();
+        begun(isUploading_ ? Error() : uploadError(-1, "It could not begin."));
+    };
+    const auto ifBegins = [self = refOf(this), step = presentStep()](const Done& next) -> Done {
+        return [self, step, next](const Error& problem) {
+            if (!step.expired()) next(problem);
+        };
+    };
+    fileUploaderSettings()->uploadService->findDestination(
+        ifBegins([this, begun, ifBegins, send](const Error& problem) {
+            problem ? begun(problem) : fileUploaderSettings()->findRecording(ifBegins(send));
+        }));
 }
 
 void HYFileUploaderOutputDestination::endRun(const Error&, bool, const Done& ended) {

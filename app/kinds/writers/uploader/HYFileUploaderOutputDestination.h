@@ -5,12 +5,13 @@
 
 namespace vela {
 
-// Uploads the recording that ended last, once for each start. It is live while it does.
+// Uploads the recording that ended last, with all its files, once for each start. It is live while it does.
 class HYFileUploaderOutputDestination : public HYOutputDestination {
 public:
     using HYOutputDestination::HYOutputDestination;
     Ref<HYFileUploaderSettings> fileUploaderSettings() const;
 
+    bool shouldStartOnBatchStart() const override;
     QString defaultTitle() const override { return kind().name; }
     QString errorRecoveryMessage() const override;
     bool isVideoContentProducer() const override { return false; }

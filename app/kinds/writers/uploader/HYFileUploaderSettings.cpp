@@ -3,14 +3,13 @@
 #include "app/base/files/HYMovieUtilities.h"
 #include "app/core/outputs/HYOutputDestination.h"
 #include "app/core/show/LastRecording.h"
-#include "app/core/show/RecordingNotification.h"
 #include "app/core/show/Show.h"
 #include "app/core/undo/DocumentUndo.h"
+#include "app/kinds/writers/files/FolderState.h"
 #include "app/kinds/writers/uploader/HYFileUploaderServiceLocalFolder.h"
 #include "app/kinds/writers/uploader/HYFileUploaderServiceServer.h"
 #include "app/kinds/writers/uploader/HYFileUploaderServiceVimeo.h"
 #include "libs/foundation/Paths.h"
-#include "platform/data/FileLooks.h"
 #include "platform/data/Secrets.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
@@ -18,6 +17,9 @@
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
 #include "platform/ui/Desktop.h"
+
+#include <QFileInfo>
+#include <numeric>
 
 namespace vela {
 
@@ -44,22 +46,8 @@ void HYFileUploaderSettings::setup() {
     tokens_.push_back(observe(this, "uploadService", New | Old, [this](const Change& change) {
         serviceDidChange(change.old<Ref<HYFileUploaderService>>());
     }));
-    tokens_.push_back(NotificationCenter::shared().observe(
-        this, HYFileWriterOutputDestinationDidStopNotification, nullptr,
-        [this](Notification& told) {
-            if (last_.isNow(told.userInfo))
-                recordingDidEnd(told.userInfo.value(HYFileWriterOutputDestinationDidStopNotificationURLKey).toUrl());
-        },
-        dispatch_async_to_main_if_needed));
-    tokens_.push_back(
-        NotificationCenter::shared().observe(this, HYRecordingDidMoveNotification, nullptr, [this](Notification& told) {
-            if (lastRecordingURL() != told.userInfo.value(HYRecordingFormerURLKey).toUrl()) return;
-            lastRecordingURL = told.userInfo.value(HYRecordingNewURLKey).toUrl();
-            lastRecordingURLoutput = lastRecordingURL().toLocalFile();
-        }));
-    findLastRecording(weakOf(this), [this](const QUrl& url) {
-        if (lastRecordingURL().isEmpty()) recordingDidEnd(url);
-    });
+    tokens_.push_back(followLastRecording(context()->document(), this,
+                                          [this](const Recording& recording) { followRecording(recording); }));
 }
 
 void HYFileUploaderSettings::cleanup() {
@@ -97,6 +85,7 @@ void HYFileUploaderSettings::serviceDidChange(const Ref<HYFileUploaderService>& 
     const auto service = uploadService();
     if (service == before) return;
     if (before) before->cancelUploadWithError({});
+    sent_.clear();
     serviceTokens_.clear();
     if (!service) return;
 
@@ -104,7 +93,7 @@ void HYFileUploaderSettings::serviceDidChange(const Ref<HYFileUploaderService>& 
     serviceTokens_.push_back(service->fractionCompleted.observe(this, [this](double now) { updateProgress(now); }));
     auto& center = NotificationCenter::shared();
     serviceTokens_.push_back(center.observe(this, HYFileUploaderServiceDidFinishUploadNotification, service.get(),
-                                            [this](Notification&) { endUpload(true, {}); }));
+                                            [this](Notification&) { fileWasSent(); }));
     serviceTokens_.push_back(
         center.observe(this, HYFileUploaderServiceDidCancleUploadNotification, service.get(),
                        [this](Notification& told) { endUpload(false, told.userInfo.value("error").value<Error>()); }));
@@ -144,22 +133,46 @@ QStringList HYFileUploaderSettings::keyPathsAffecting(const QString& key) const 
 
 // ---- Uploading
 
-void HYFileUploaderSettings::recordingDidEnd(const QUrl& url) {
-    if (url.isEmpty()) return;
-    const QString path = url.toLocalFile();
-    const auto noteSize = [this](qint64 bytes) {
+void HYFileUploaderSettings::followRecording(const Recording& recording) {
+    const bool isAnother = std::exchange(recording_, recording).number != recording.number;
+    if (isAnother) uploadSucceeded = false;
+    if (isAnother) sent_.clear();
+    lastRecordingURLoutput = recording.last().toLocalFile();
+    const auto noteSizes = [this, count = recording.files.size()](const QHash<QUrl, qint64>& sizes) {
+        const auto all = sizes.values();
+        const qint64 bytes = std::accumulate(all.begin(), all.end(), qint64(0));
+        sizes_ = sizes;
         lastRecordingFileSize = bytes;
-        lastRecordingFileSizeString = HYMovieUtilities::sharedUtilities().displayValueForFileSize(bytes);
+        lastRecordingFileSizeString = HYMovieUtilities::sharedUtilities().displayValueForFileSize(bytes) +
+                                      (count > 1 ? QStringLiteral(" in %1 files").arg(count) : QString());
     };
-    const auto size = lookAtFile(
-        path, briefPatience, [path] { return qint64(fileSize(path)); },
-        [weak = weakOf(this), url, noteSize](qint64 bytes) {
-            if (const auto self = weak.lock(); self && self->lastRecordingURL() == url) noteSize(bytes);
-        });
-    uploadSucceeded = false;
-    lastRecordingURLoutput = path;
-    noteSize(size.value_or(0));
-    lastRecordingURL = url;
+    const auto measure = [files = recording.files] {
+        QHash<QUrl, qint64> sizes;
+        for (const QUrl& file : files) sizes[file] = qint64(fileSize(file.toLocalFile()));
+        return sizes;
+    };
+    const auto sizes = lookAtFile(lastRecordingURLoutput, Seconds(0), measure,
+                                  [weak = weakOf(this), noteSizes, recording](const QHash<QUrl, qint64>& late) {
+                                      if (const auto self = weak.lock(); self && self->recording_ == recording)
+                                          noteSizes(late);
+                                  });
+    noteSizes(sizes.value_or(QHash<QUrl, qint64>()));
+    lastRecordingURL = recording.last();
+}
+
+void HYFileUploaderSettings::findRecording(const std::function<void(const Error&)>& then) const {
+    const auto look = [files = recording_.files] {
+        const auto missing =
+            std::ranges::find_if_not(files, [](const QUrl& file) { return QFileInfo::exists(file.toLocalFile()); });
+        return missing == files.end() ? QString() : missing->fileName();
+    };
+    askDisk(lastRecordingURL().toLocalFile(), Seconds(5), look, [then](const std::optional<QString>& missing) {
+        const QString reason = !missing ? QStringLiteral("The disk of the recording does not answer.")
+                               : missing->isEmpty()
+                                   ? QString()
+                                   : QStringLiteral("The recording \"%1\" is not there any more.").arg(*missing);
+        then(reason.isEmpty() ? Error() : uploadError(ENOENT, reason));
+    });
 }
 
 bool HYFileUploaderSettings::start() {
@@ -167,23 +180,46 @@ bool HYFileUploaderSettings::start() {
         beep();
         return false;
     }
-    const auto service = uploadService();
-    if (!service || !service->startUpload(lastRecordingURL().toLocalFile())) return false;
+    toSend_ = recording_.files;
+    toSend_.removeIf([this](const QUrl& file) { return sent_.contains(file); });
+    if (!sendNext()) return false;
     fractionCompleted = 0;
     currentUploadFileSize = lastRecordingFileSize();
     currentUploadFileSizeString = lastRecordingFileSizeString();
     currentUploadSpeedString = "-";
     remainingTimeString = "(estimating)";
     initialUploadedBytes_ = 0;
-    currentlyUploadingURL = lastRecordingURL();
     return true;
+}
+
+bool HYFileUploaderSettings::sendNext() {
+    const auto service = uploadService();
+    const QUrl next = toSend_.value(0);
+    if (!service || !service->startUpload(next.toLocalFile())) return false;
+    toSend_.removeFirst();
+    currentlyUploadingURL = next;
+    return true;
+}
+
+void HYFileUploaderSettings::fileWasSent() {
+    sent_.append(currentlyUploadingURL());
+    if (toSend_.isEmpty()) {
+        sent_.clear(); // whoever starts it once more wants all of it again
+        endUpload(true, {});
+    } else if (!sendNext()) {
+        endUpload(false, uploadError(-1, "The next file of the recording can't be sent."));
+    }
 }
 
 void HYFileUploaderSettings::stop() {
     if (const auto service = uploadService()) service->cancelUploadWithError({});
 }
 
-void HYFileUploaderSettings::updateProgress(double fraction) {
+void HYFileUploaderSettings::updateProgress(double ofFile) {
+    qint64 done = 0;
+    for (const QUrl& file : std::as_const(sent_)) done += sizes_.value(file);
+    const double all = double(lastRecordingFileSize()), present = double(sizes_.value(currentlyUploadingURL()));
+    const double fraction = all > 0 ? (double(done) + ofFile * present) / all : ofFile;
     fractionCompleted = fraction;
     const auto bytes = qint64(double(currentUploadFileSize()) * fraction);
     if (initialUploadedBytes_ == 0) {

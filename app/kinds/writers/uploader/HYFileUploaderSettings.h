@@ -10,8 +10,7 @@ namespace vela {
 
 class HYOutputDestination;
 
-// The service of an uploader, the last recording of any show, and how far its upload has come. Only the
-// service is saved.
+// The service of an uploader, the last recording, and how far its upload has come. Only the service is saved.
 class HYFileUploaderSettings : public HYOutputDestinationSettings {
 public:
     explicit HYFileUploaderSettings(const Ref<HYOutputDestination>& output);
@@ -22,11 +21,18 @@ public:
     // The user's choice. The service stays when it is that one already.
     void updateUploadServiceWithServiceIdentifier(const QString& identifier, const QString& accountUUID = {});
 
+    // Of its last file; the size is that of all.
     Property<QUrl> lastRecordingURL{this, "lastRecordingURL"};
     Property<qint64> lastRecordingFileSize{this, "lastRecordingFileSize"};
     Property<QString> lastRecordingURLoutput{this, "lastRecordingURLoutput"};
     Property<QString> lastRecordingFileSizeString{this, "lastRecordingFileSizeString"};
 
+    // Whether it has ended since the launch: an older one may have been sent long ago.
+    bool hasRecordingOfThisRun() const { return recording_.number > 0; }
+    // Tells on the main thread whether all its files are there.
+    void findRecording(const std::function<void(const Error&)>& then) const;
+
+    // Sends all files of the recording, one after the other, but for those that an upload that was broken off has sent.
     // False, with a beep, before any recording has ended; false when the service refuses.
     bool start();
     void stop();
@@ -59,11 +65,15 @@ protected:
 private:
     Ref<HYFileUploaderService> uploaderServiceForTypeIdentifier(const QString& identifier) const;
     void serviceDidChange(const Ref<HYFileUploaderService>& before);
-    void recordingDidEnd(const QUrl& url);
+    void followRecording(const Recording& recording);
+    bool sendNext();
+    void fileWasSent();
     void updateProgress(double fraction);
     void endUpload(bool hasSucceeded, const Error& error);
 
-    LastRecording last_;
+    Recording recording_;
+    QHash<QUrl, qint64> sizes_; // of its files
+    QList<QUrl> toSend_, sent_;
     qint64 initialUploadedBytes_ = 0; // when the speed began to be measured
     double initialTimestamp_ = 0;
     std::vector<Token> tokens_, serviceTokens_;

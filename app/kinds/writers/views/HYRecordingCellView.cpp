@@ -14,13 +14,20 @@ namespace vela {
 namespace {
 
 // The disk may be slow, or a network's.
-void loadFacts(const QString& path, const QPointer<QLabel>& label) {
+void loadFacts(const QStringList& paths, const QPointer<QLabel>& label) {
     static const auto& queue = *new Queue(QStringLiteral("recordings"));
-    queue.async([path, label] {
+    queue.async([paths, label] {
         const auto& formats = HYMovieUtilities::sharedUtilities();
-        QString facts = formats.displayValueForFileSize(QFileInfo(path).size());
-        if (const auto asset = Asset::open(path); asset && (*asset)->duration().isNumeric())
-            facts += ", " + formats.displayValueForDuration((*asset)->duration());
+        qint64 bytes = 0;
+        MediaTime duration = MediaTime::zero();
+        for (const QString& path : paths) {
+            bytes += QFileInfo(path).size();
+            if (const auto asset = Asset::open(path); asset && (*asset)->duration().isNumeric())
+                duration = duration + (*asset)->duration();
+        }
+        QString facts = formats.displayValueForFileSize(bytes);
+        if (duration > MediaTime::zero()) facts += ", " + formats.displayValueForDuration(duration);
+        if (paths.size() > 1) facts += QStringLiteral(", in %1 files").arg(paths.size());
         Queue::main().async([label, facts] {
             if (label) label->setText(facts);
         });
@@ -29,13 +36,16 @@ void loadFacts(const QString& path, const QPointer<QLabel>& label) {
 
 } // namespace
 
-HYRecordingCellView::HYRecordingCellView(const QUrl& url) : buttons_(new QWidget) {
-    setToolTip(url.toLocalFile());
+HYRecordingCellView::HYRecordingCellView(const QList<QUrl>& files) : buttons_(new QWidget) {
+    const QUrl& url = files.last();
+    QStringList paths;
+    for (const QUrl& file : files) paths.append(file.toLocalFile());
+    setToolTip(paths.join('\n'));
     auto* name = new Label(url.fileName(), Font::Name);
     name->setElideMode(Qt::ElideMiddle);
     auto* facts = new Label({}, Font::Note, Tone::Secondary);
     facts->setObjectName("facts");
-    loadFacts(url.toLocalFile(), facts);
+    loadFacts(paths, facts);
     auto* texts = new QVBoxLayout;
     texts->setSpacing(1);
     texts->addWidget(name);

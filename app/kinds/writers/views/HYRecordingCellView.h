@@ -5,10 +5,11 @@
 
 namespace vela {
 
-// One recent recording: its name, size and length. Its buttons, which send the URL, show under the pointer.
+// One recent recording: its name, size and length. Its buttons, which send the URL of its last file, show under the
+// pointer.
 class HYRecordingCellView : public QWidget {
 public:
-    explicit HYRecordingCellView(const QUrl& url);
+    explicit HYRecordingCellView(const QList<QUrl>& files);
 
 protected:
     void enterEvent(QEnterEvent*) override { buttons_->show(); }

@@ -26,6 +26,12 @@ const QUrl& urlOf(const Ref<Object>& entry) {
     return static_cast<const Entry&>(*entry).url;
 }
 
+QStringList pathsOf(const QUrl& recording) {
+    QStringList paths;
+    for (const QUrl& file : HYRecordingManager::sharedManager().filesOf(recording)) paths.append(file.toLocalFile());
+    return paths;
+}
+
 class RecordingsList : public OutlineView {
     void keyPressEvent(QKeyEvent* event) override {
         if (event->key() == Qt::Key_Space) {
@@ -90,7 +96,7 @@ HYRecordingsViewController::HYRecordingsViewController() {
         if (!openFile(url.toLocalFile())) beep();
     });
     addFileAction("showInFinder:", [](const QUrl& url) {
-        if (!revealFiles({url.toLocalFile()})) beep();
+        if (!revealFiles(pathsOf(url))) beep();
     });
     addFileAction("delete:", deleteOne);
     addAction(
@@ -185,12 +191,13 @@ QList<Ref<Object>> HYRecordingsViewController::childrenOf(const Ref<Object>& ite
 }
 
 QWidget* HYRecordingsViewController::viewFor(const Ref<Object>& item, OutlineView&) {
-    return new HYRecordingCellView(urlOf(item));
+    return new HYRecordingCellView(HYRecordingManager::sharedManager().filesOf(urlOf(item)));
 }
 
 QList<DragItem> HYRecordingsViewController::dragItemsFor(const QList<Ref<Object>>& items) {
     QList<DragItem> parcel;
-    for (const auto& entry : items) parcel.append(DragItem{{"file", urlOf(entry).toLocalFile()}});
+    for (const auto& entry : items)
+        for (const QString& path : pathsOf(urlOf(entry))) parcel.append(DragItem{{"file", path}});
     return parcel;
 }
 
