@@ -90,9 +90,8 @@ Recording storedRecording() {
         paths, [](const QString& path) { return presenceOfFile(path, playingPatience) != FilePresence::Missing; });
     Recording recording;
     if (newest == paths.end()) return recording;
-    const QVariantMap earlier = UserDefaults::standard().value(EarlierFilesKey).toMap();
-    for (const QString& path : earlier.value(*newest).toStringList() << *newest)
-        recording.files.append(QUrl::fromLocalFile(path));
+    const QStringList earlier = UserDefaults::standard().value(EarlierFilesKey).toMap().value(*newest).toStringList();
+    for (const QString& path : earlier + QStringList(*newest)) recording.files.append(QUrl::fromLocalFile(path));
     return recording;
 }
 
