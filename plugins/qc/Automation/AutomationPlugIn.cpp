@@ -31,10 +31,10 @@ public:
         lock.unlock();
         callNext();
     }
-    // What waits is called no more.
+    // What waits is called no more, but for what ends something.
     void clear() {
         std::lock_guard lock(mutex_);
-        lists_.clear();
+        std::erase_if(lists_, [](const auto& list) { return list->name != "last"; });
     }
     bool isCalling() const {
         std::lock_guard lock(mutex_);
@@ -92,36 +92,33 @@ private:
     Input<QString> last{this, "last", "", {.help = "Called when it goes off, in place of all that wait"}};
 
     bool execute(const Execution& frame) override {
-        const bool wasOnAir = std::exchange(wasOnAir_, onAir()) && !reset;
+        // Lists that may not be called have neither begun anything nor end it, whatever is allowed before and after.
+        const bool isAllowed = OutsideCalls::areAllowed(), isOn = onAir && isAllowed;
+        const bool wasOn = std::exchange(isOn_, isOn) && !reset;
         const QString lastBefore = std::exchange(last_, last());
-        if (wasOnAir && (!onAir || change)) end(addressesIn(onAir ? lastBefore : last()));
-        const bool begins = onAir && (!wasOnAir || change);
-        if (begins || (onAir && again && again.changed())) call("first", first);
+        if (wasOn && (!isOn || change)) end(addressesIn(change || !isAllowed ? lastBefore : last()));
+        const bool begins = isOn && (!wasOn || change);
+        if (begins || (isOn && again && again.changed())) line_->add("first", addressesIn(first));
 
         const double now = time(frame);
         if (begins || now < round_) round_ = now;
-        if (onAir && now - round_ >= interval) {
+        if (isOn && now - round_ >= interval) {
             round_ = std::max(round_ + interval, now - interval);
-            if (!line_->isCalling()) call("repeated", repeated);
+            if (!line_->isCalling()) line_->add("repeated", addressesIn(repeated));
         }
         return true;
     }
 
     // What the next variant takes back itself stays until then: no light goes out between two scenes.
     void end(QStringList addresses) {
-        if (onAir)
+        if (isOn_)
             for (const QString& kept : addressesIn(last)) addresses.removeAll(kept);
-        if (!OutsideCalls::areAllowed()) return;
         if (!addresses.isEmpty()) line_->clear(); // else it is a short layer that only begins something
         line_->add("last", addresses);
     }
 
-    void call(const QString& name, const QString& list) {
-        if (OutsideCalls::areAllowed()) line_->add(name, addressesIn(list));
-    }
-
     const std::shared_ptr<CallLine> line_ = std::make_shared<CallLine>();
-    bool wasOnAir_ = false;
+    bool isOn_ = false; // on air, and allowed to call
     QString last_;
     double round_ = 0; // when the repeated list was due last
 };

@@ -385,6 +385,44 @@ TEST_F(Automation, AnotherVariantTakesBackWhatItDoesNotTakeBackItself) {
     EXPECT_TRUE(calls({"lamp", "record", "red-off", "film", "dark"}));
 }
 
+TEST_F(Automation, EndsWhatWasAllowedToBeginAndNothingElse) {
+    const auto change = [&](const QString& first, const QString& last) {
+        stage.set("first", list(first));
+        stage.set("last", list(last));
+        signal("change");
+    };
+    {
+        const OutsideCalls refused(false, &report);
+        stage.set("onAir", true);
+        stage.render();
+    }
+    change("film", "dark");
+    EXPECT_TRUE(calls({"film"})) << "what follows a refused variant";
+    {
+        const OutsideCalls refused(false, &report);
+        change("strange", "dark");
+        EXPECT_TRUE(calls({"film", "dark"})) << "also what the refused one would take back";
+        stage.set("onAir", false);
+        stage.render();
+        stage.set("onAir", true);
+        stage.render();
+    }
+    EXPECT_TRUE(calls({"film", "dark", "strange"})) << "allowed while it is on air";
+}
+
+TEST_F(Automation, EachVariantEndsAlsoWhileAnAddressHangs) {
+    isHeldUp = true;
+    stage.set("onAir", true);
+    ASSERT_TRUE(calls({"lamp"}));
+    stage.set("first", list("film"));
+    stage.set("last", list("dark"));
+    signal("change");
+    stage.set("onAir", false);
+    stage.render();
+    isHeldUp = false;
+    EXPECT_TRUE(calls({"lamp", "stop", "dark"}));
+}
+
 TEST_F(Automation, ARoundIsLeftOutWhileCallsAreUnderWay) {
     stage.set("first", "");
     stage.set("repeated", list("ping"));
