@@ -61,16 +61,16 @@ HYDocument::~HYDocument() = default;
 
 void HYDocument::setup() {
     documentIsOpening = true;
+    NMProgressController::sharedController().setMaximumProgress(OpeningSteps);
+    const UndoDisabled noUndo(undo);
+    step("Initializing show settings…");
+    Show::setup();
     activity_ = keepAwake("Document is currently open", [weak = weakOf(this)] {
         if (const auto self = weak.lock(); self && hasDisplay())
             self->showController->troubles->tell(
                 "awake", {.text = "Nothing here keeps the screens from going dark by themselves",
                           .advice = "Switch that off in the settings of the desktop."});
     });
-    NMProgressController::sharedController().setMaximumProgress(OpeningSteps);
-    const UndoDisabled noUndo(undo);
-    step("Initializing show settings…");
-    Show::setup();
     layers = make<LayerStack>(refOf(this));
 
     step("Creating audio mixer…");
