@@ -71,6 +71,7 @@ public:
     std::function<void()> onFinish;
     // The page could not be loaded, or its renderer ended or hung; `load` begins anew. The reason names no address.
     std::function<void(const QString& reason)> onFailure;
+    static inline const QString IsFile = QStringLiteral("That is a file, not a page."); // such a reason
     std::function<void(const QVariant& body)> onMessage;
     // The page asks the user something, and stands still until the answer. Without this handler it is no.
     std::function<bool(const QString& question)> onQuestion;

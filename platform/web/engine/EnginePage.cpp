@@ -106,12 +106,19 @@ static bool staysInDocument(const QUrl& from, QUrl to) {
 void EnginePage::load(const QUrl& url) {
     beganHere_ = !engine_.setup.isOfTheWeb(url);
     timeOut_.start();
-    if (page_->hasDocument && staysInDocument(page_->url(), url))
-        connect(page_.get(), &QWebEnginePage::urlChanged, this, &EnginePage::finish,
+    const bool stays = staysInDocument(page_->url(), url);
+    if (stays)
+        connect(page_.get(), &QWebEnginePage::urlChanged, this,
+                page_->hasDocument ? &EnginePage::finish : &EnginePage::loadPlace,
                 Qt::ConnectionType(Qt::QueuedConnection | Qt::SingleShotConnection));
     else
         page_->hasDocument = false;
     page_->load(url);
+}
+
+// Qt may have moved within what a broken server had shown.
+void EnginePage::loadPlace() {
+    if (!page_->hasDocument && !page_->isLoading()) reload();
 }
 
 void EnginePage::reload() {
@@ -167,7 +174,7 @@ void EnginePage::loadingChanged(const QWebEngineLoadingInfo& info) {
 
 // A link of the page that is there may lead to a file, too. That changes nothing.
 void EnginePage::fileDidCome() {
-    if (!page_->hasDocument) fail(QStringLiteral("That is a file, not a page."));
+    if (!page_->hasDocument) fail(IsFile);
 }
 
 void EnginePage::finish() {
@@ -203,6 +210,7 @@ void EnginePage::rendererDidEnd(int code) {
 
 void EnginePage::fail(const QString& reason) {
     timeOut_.stop();
+    page_->hasDocument = false; // what a broken server shows is none
     if (onFailure) onFailure(reason);
 }
 

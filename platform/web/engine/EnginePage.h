@@ -54,6 +54,7 @@ private:
     void connectPage();
     void loadingChanged(const QWebEngineLoadingInfo& info);
     void fileDidCome();
+    void loadPlace();
     void finish();
     void timeIsUp();
     void askForSignOfLife();

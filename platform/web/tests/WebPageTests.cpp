@@ -166,6 +166,20 @@ TEST_F(WebPages, AnotherPlaceInItsDocumentIsShownWithoutLoading) {
     EXPECT_EQ(run("document.querySelectorAll('div').length"), 1);
 }
 
+TEST_F(WebPages, WhatABrokenServerShowsIsNoDocumentToMoveIn) {
+    std::atomic<bool> isBroken = true;
+    LocalServer mended([&](const LocalServer::Request&, LocalServer::Client& client) {
+        client.answer(isBroken ? 503 : 200, isBroken ? "<p>Sorry" : "<h1>Score", {"Content-Type: text/html"});
+    });
+    open({.timeOut = 20});
+    EXPECT_EQ(load(mended.url("/#/4")), "failed");
+    EXPECT_EQ(load(mended.url("/#/5")), "failed");
+    isBroken = false;
+    EXPECT_EQ(load(mended.url("/#/6")), "finished");
+    EXPECT_EQ(run("document.body.innerText"), "Score");
+    EXPECT_TRUE(page->url().toString().endsWith("/#/6"));
+}
+
 TEST_F(WebPages, AFileInPlaceOfAPageIsToldAtOnceAndOneBehindALinkLeavesThePage) {
     open();
     EXPECT_EQ(load("/file"), "failed");
