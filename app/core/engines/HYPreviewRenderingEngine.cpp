@@ -188,10 +188,15 @@ void HYPreviewRenderingEngine::renderWaitingSettings(double time, const HYVideoL
 
 void HYPreviewRenderingEngine::render(HYVideoLayerSetting& setting, Canvas& canvas, double time,
                                       const PixelBufferRef& below, const RenderArguments& arguments) {
+    const auto layer = setting.layer();
+    const bool takesComments = layer && layer->inputKeys().contains(HYProtocolInputLiveComment);
+    const QVariant comment = takesComments ? layer->valueForInputKey(HYProtocolInputLiveComment) : QVariant();
+    // A press that it takes counts as seen, so `LiveSwitches` waits until the inputs have followed.
+    const std::lock_guard instance(setting.rendererInstanceLock());
+    const RendererStateGuard state(setting);
     feedInput(setting, HYProtocolInputPreviewMode, true);
     feedInput(setting, HYProtocolInputLayerIsLive, setting.isLiveSetting());
-    if (const auto layer = setting.layer(); layer && layer->inputKeys().contains(HYProtocolInputLiveComment))
-        feedInput(setting, HYProtocolInputLiveComment, layer->valueForInputKey(HYProtocolInputLiveComment));
+    if (takesComments) feedInput(setting, HYProtocolInputLiveComment, comment);
     if (setting.inputKeys().contains(HYProtocolInputCompositedLayersImage))
         setting.feedValue(QVariant::fromValue(below ? Image(below) : getLayersBelowPlaceholderImage()),
                           HYProtocolInputCompositedLayersImage);

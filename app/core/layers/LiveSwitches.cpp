@@ -113,11 +113,7 @@ bool LiveSwitches::isReady(const Cut& cut) {
             const auto isDrawnWith = [&](const AwaitedSource* other) { return source.drawsWith(*other); };
             if (std::ranges::any_of(missing, isDrawnWith) || !source.isReady()) missing.push_back(&source);
         }
-    // Nor does a variant come before it has followed what was pressed for it.
-    return missing.empty() && std::ranges::none_of(cut.members, [](const Member& member) {
-               const auto coming = member.layer->requestedSetting();
-               return coming && coming->hasUnseenSignals();
-           });
+    return missing.empty();
 }
 
 bool LiveSwitches::perform(Cut& cut) {
@@ -138,9 +134,14 @@ bool LiveSwitches::perform(Cut& cut) {
         if (cut.isTogether && !frame.try_lock()) return false;
         // Going off does not wait for a frame.
         std::list<std::unique_lock<RecursiveLock>> states;
-        for (const Member& member : cut.members)
-            if (member.layer->requestedSetting() && !states.emplace_back(member.layer->stateLock(), std::try_to_lock))
-                return false;
+        for (const Member& member : cut.members) {
+            const auto coming = member.layer->requestedSetting();
+            if (!coming) continue;
+            // Not before it has followed what was pressed for it, which the preview may be about to do.
+            const bool isFree(states.emplace_back(coming->stateLock(), std::try_to_lock));
+            if (late < patience && (!isFree || coming->hasUnseenSignals())) return false;
+            if (!states.emplace_back(member.layer->stateLock(), std::try_to_lock)) return false;
+        }
         for (const Member& member : cut.members) member.layer->takeRequest(notices);
         stack_.layerDidChangeLiveState();
     }
