@@ -69,7 +69,7 @@ void HYSource::filterAgainIfDue(double standing, double frameDuration) {
 }
 
 bool HYSource::bringFilteredPicture() {
-    filterAgainIfDue(0, 0);
+    if (schedule_->hasPassed(awaited_)) filterAgainIfDue(0, 0); // else it is on its way
     return schedule_->hasPassed(awaited_);
 }
 
