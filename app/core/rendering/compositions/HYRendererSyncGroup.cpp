@@ -38,11 +38,7 @@ Token HYRendererSyncGroup::watch(HYProtocolRenderer& renderer, const QString& ke
     return renderer.observe(this, "patchProxyUI." + key, New, [this, &renderer, key, last](const Change&) {
         const QVariant value = renderer.valueForInputKey(key);
         if (std::exchange(*last, value) == value) return;
-        const bool isAccount = renderer.ports().role(key) == InputRole::Account;
-        const auto take = [&](HYProtocolRenderer& to) {
-            if (!isAccount || to.valueForInputKey(key).isValid()) to.takeInput(renderer, key);
-        };
-        if (propagate(renderer, take) && didSync) didSync(key);
+        if (propagate(renderer, [&](HYProtocolRenderer& to) { to.takeInput(renderer, key); }) && didSync) didSync(key);
     });
 }
 
