@@ -7,6 +7,7 @@
 #include "app/core/show/Show.h"
 #include "app/core/sources/base/InputRecords.h"
 #include "app/core/sources/repository/DocumentSources.h"
+#include "app/core/sources/repository/HYSourceRepository.h"
 
 namespace vela {
 
@@ -34,11 +35,14 @@ QVariantMap layerPasteboardPropertyList(const HYVideoLayer& layer) {
     const QVariantMap dried = layer.dictionaryRepresentation();
     LayerDependencies needed;
     for (const QVariant& setting : dried["layerSettings"].toList()) needed.addThoseOfSetting(setting.toMap());
+    QStringList shown; // in the show's order
+    for (const auto& source : show->sourceRepository->sources())
+        if (needed.sources.contains(source->identifier())) shown.append(source->identifier());
     QVariantList files;
     for (const auto& setting : layer.settings()) files += filesForPasteboard(*setting);
     QVariantMap item{{"Document", show->layers->number},
                      {"DehydratedLayer", dried},
-                     {"DehydratedSources", DocumentSources(*show).pasteboardPropertyLists(needed.sources.values())}};
+                     {"DehydratedSources", DocumentSources(*show).pasteboardPropertyLists(shown)}};
     if (!files.isEmpty()) item[inputFilesKey] = files;
     if (const QUrl url = show->fileURL(); !url.isEmpty()) item["DocumentPath"] = url.toString(QUrl::FullyEncoded);
     return withoutSecretInputs(item);
