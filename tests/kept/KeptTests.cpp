@@ -407,10 +407,11 @@ TEST_F(Kept, TheLastPictureOfEachKindOfSourceFollowsItsFilters) {
         if (!source || !source->isVideoSource()) continue;
         SCOPED_TRACE(thing.className.toStdString());
         source->activateForRenderingTarget(HYRenderingTargetProgram);
-        source->setVideoFrameAndApplyFilter(std::make_shared<NMNSImageFrame>(picture));
         const auto shows = [&](double part) { // some bring pictures of their own
             return spinUntil(
                 [&] {
+                    if (!source->unfilteredVideoFrame()) // or its film was broken, or its window gone
+                        source->setVideoFrameAndApplyFilter(std::make_shared<NMNSImageFrame>(picture));
                     source->cycleWithLayerTime(time += 0.04, 0.04);
                     const auto shown = source->videoFrame(), whole = source->unfilteredVideoFrame();
                     return shown && whole && shown->videoSize().width() == int(whole->videoSize().width() * part);

@@ -405,6 +405,8 @@ TEST_F(ShippedLayers, AVariantTellsWhatItShowsThoughNobodyDrawsIt) {
     const auto first = camera(Qt::red), second = camera(Qt::blue);
     first->setName("Pulpit");
     second->setName("Choir");
+    for (const QString& key : variant->ports().sourceInputKeys)
+        variant->setSource(nullptr, key); // a new one may have some
     variant->setSource(first, videoA);
     variant->setSource(second, "hyIn_VideoSourceBImage");
     preview->startRendering();
