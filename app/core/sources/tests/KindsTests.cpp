@@ -336,6 +336,20 @@ TEST_F(Kinds, WhatWasChangedOffAirIsNeverSeenAsItWas) {
     EXPECT_TRUE(spinUntil([&] { return colorOf(color->videoFrame()) == QColor(Qt::green); }, 20000)) << "for its card";
 }
 
+TEST_F(Kinds, AFilterThatMovesByItselfHoldsUpNoFirstPicture) {
+    const QUrl photoFile = writePicture("large.png", Qt::darkRed, {3840, 2160});
+    const QString path = QFileInfo(photoFile.toLocalFile()).path() + "/moving.qtz";
+    ASSERT_TRUE(writePropertyListFile(
+        path, compositionDictionary({{"inputImage", "image"}},
+                                    {{"protocols", QVariantList{CompositionProtocolImageFilter}}})));
+    const auto photo = add<HYImageVideoSource>(photoFile);
+    const auto filter = photo->filterChain().addNewFilterFromTemplate(
+        HYFilterTemplateRepository::sharedFilterTemplateRepository().addTemplateAtURL(QUrl::fromLocalFile(path)));
+    ASSERT_TRUE(filter && !filter->isStaticContent());
+    photo->activateForRenderingTarget(Program);
+    EXPECT_TRUE(spinUntil([&] { return photo->bringFirstPicture(); }, 20000));
+}
+
 TEST_F(Kinds, ACompositionRestartsWhenItGoesOnAirAndTellsItsOutputs) {
     const auto source =
         add<HYCompositionVideoSource>(writeComposition("a.qtz", {{"hyIn_Reset", "boolean", "wasReset"},
