@@ -9,7 +9,7 @@
 #include "platform/threads/Queue.h"
 #include "platform/ui/Alert.h"
 
-#include <QSet>
+#include <QMap>
 
 // How the errors of accounts reach the user: those of one account as notifications of the desktop, others as alerts.
 
@@ -22,22 +22,20 @@ namespace Converter = NMAccountErrorEnumConverter;
 // Not modal: it may come at any time, also on air. While the network is away all accounts fail again and again: one
 // alert at a time tells so.
 void showAlert(const QVariantMap& userInfo) {
-    static bool isOutageShown;
     const auto reason = stringValue(userInfo.value(ErrorFailureReasonKey));
     const QString message = stringValue(userInfo.value(ErrorDescriptionKey)).value_or(QString());
     const QString recovery = stringValue(userInfo.value(ErrorRecoverySuggestionKey)).value_or(QString());
     const bool isOutage = userInfo.contains(AccountOutageKey);
-    if ((!reason && message.isEmpty()) || (isOutage && std::exchange(isOutageShown, true))) return;
-    static QSet<QString> open; // their texts: accounts that stay refused are told of by turns, at each check
+    if (!reason && message.isEmpty()) return;
+    // The texts on the screen, and whether they tell of an outage. Without it accounts that stay refused would be told
+    // of by turns, at each check.
+    static QMap<QString, bool> open;
     Alert alert(message, reason ? *reason + "\n\n" + recovery : QString());
     const QString texts = alert.messageText + '\n' + alert.informativeText;
-    if (open.contains(texts)) return;
-    open.insert(texts);
+    if (open.contains(texts) || (isOutage && open.values().contains(true))) return;
+    open.insert(texts, isOutage);
     alert.style = Alert::Critical;
-    alert.beginSheet(nullptr, [isOutage, texts](int, bool) {
-        open.remove(texts);
-        if (isOutage) isOutageShown = false;
-    });
+    alert.beginSheet(nullptr, [texts](int, bool) { open.remove(texts); });
 }
 
 const auto launch = Clock::now();

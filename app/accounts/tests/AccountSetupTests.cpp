@@ -64,14 +64,33 @@ TEST_F(AccountSetup, ErrorsReachTheUser) {
     // Nobody answers: while the network is away, one alert is enough.
     setHasDisplay(true);
     Alert::setAnswerer([&](Alert& alert) { return shown.append(alert.messageText), std::nullopt; });
-    for (const QString name : {"Twitch", "BoxCast", "Last"}) {
+    const auto tell = [](const QString& name, bool isOutage) {
         QVariantMap userInfo{{ErrorDescriptionKey, name}, {ErrorFailureReasonKey, "Away"}};
-        if (name != u"Last") userInfo.insert(AccountOutageKey, true);
+        if (isOutage) userInfo.insert(AccountOutageKey, true);
         NotificationCenter::shared().post(NMAccountErrorNotification, nullptr, userInfo);
-    }
+    };
+    const auto closeAll = [] {
+        for (QWidget* each : QApplication::topLevelWidgets()) each->close();
+    };
+    tell("Twitch", true);
+    tell("BoxCast", true);
+    tell("Last", false);
     EXPECT_TRUE(spinUntil([&] { return shown.contains("Last"); }, 60000));
     EXPECT_EQ(shown.mid(expected.size()), QStringList({"Twitch", "Last"}));
-    for (QWidget* each : QApplication::topLevelWidgets()) each->close();
+    closeAll();
+
+    // A sign-in has failed for the same reason: the outage needs no other window, until there is another one.
+    shown.clear();
+    tell("Zoom", false);
+    tell("Vimeo", false);
+    tell("Zoom", true);
+    tell("Last", false);
+    EXPECT_TRUE(spinUntil([&] { return shown.contains("Last"); }, 60000));
+    EXPECT_EQ(shown, QStringList({"Zoom", "Vimeo", "Last"}));
+    closeAll();
+    tell("Later", true);
+    EXPECT_TRUE(spinUntil([&] { return shown.contains("Later"); }, 20000));
+    closeAll();
     setHasDisplay(false);
     Alert::setAnswerer(before);
 }
