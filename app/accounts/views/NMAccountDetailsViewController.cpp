@@ -137,7 +137,7 @@ void NMAccountDetailsViewController::fixIssue() {
         issueView_->stopFixing();
         return editWebServices();
     }
-    if (account_->isValid()) return account_->checkTokenExpiration();
+    if (account_->isValid()) return account_->networkService()->refreshAccountData(); // also if it isn't checked hourly
     switch (account_->serviceType()) {
     case boxCast:
         return account_->isTokenValid() ? fixBoxCastIssue() : signInAgain();

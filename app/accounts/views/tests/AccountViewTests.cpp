@@ -175,6 +175,15 @@ TEST_F(AccountsPane, SaysWhatIsKnownOfAnAccount) {
     EXPECT_TRUE(opened.value(0).endsWith("WebServices.json")) << qPrintable(opened.join(' '));
 }
 
+TEST_F(AccountsPane, AskNowAsksWhoIsNotAskedHourly) {
+    const auto account = signIn(instagram);
+    open();
+    select();
+    account->noteContact(false);
+    click("fixIssueButtonClicked:");
+    EXPECT_TRUE(spinUntil([&] { return account->contact() == NMAccount::Contact::Answered; }, 30000));
+}
+
 // A permission may be missing, though the service finds nothing wrong with the account.
 TEST_F(AccountsPane, OneCanAlwaysSignInAgain) {
     const auto account = signIn(vimeo);
