@@ -8,9 +8,9 @@
 #include "libs/cardencoder/CheckedCards.h"
 #include "libs/mediawriters/rtmp/NMMORTMPWriter.h"
 #include "platform/data/UserDefaults.h"
-#include "platform/threads/HostClock.h"
 
 #include <atomic>
+#include <map>
 
 namespace vela {
 
@@ -31,7 +31,8 @@ void checkForStreams() {
     static std::atomic<bool> isChecking = false; // one at a time: a show may be on air before the next begins
     // Never started: it takes the settings of one stream after the other.
     static const auto writer = NMMORTMPWriter::create(QUrl(QStringLiteral("rtmp://localhost/none/none"))).value();
-    if (isChecking || isHardwareEncoderDisabled() || !mayTryGraphicsCards()) return;
+    const bool mayTry = mayTryGraphicsCards(); // at each look, as that notes which shows have opened
+    if (!mayTry || isChecking || isHardwareEncoderDisabled()) return;
     for (const auto& document : HYDocumentController::sharedDocumentController().documents()) {
         for (const auto& output : document->outputDestinationManager->toArray()) {
             const auto stream = std::dynamic_pointer_cast<HYStreamWriterOutputDestination>(output);
@@ -61,22 +62,23 @@ const bool provided =
 } // namespace
 
 // A projector that goes on with its show is on from the moment when that opens, so there would never be another one.
-bool mayTryGraphicsCards() {
-    static qsizetype shows = 0;
-    static std::optional<Clock::time_point> openedAt;
+// Nothing of the shows that were open before may be on air then, and while one is read nobody knows what it will begin.
+bool mayTryGraphicsCards(Clock::time_point now) {
+    static std::map<std::weak_ptr<HYDocument>, Clock::time_point, std::owner_less<>> openings;
+    std::erase_if(openings, [](const auto& opening) { return opening.first.expired(); });
     const auto& controller = HYDocumentController::sharedDocumentController();
     const auto documents = controller.documents();
-    if (documents.size() > shows) openedAt = Clock::now();
-    shows = documents.size();
+    for (const Ref<HYDocument>& document : documents) openings.try_emplace(document, now);
     if (controller.isOffAir()) return true;
-    const bool isOpening = openedAt && Clock::now() - *openedAt < openingTime;
-    return isOpening && std::ranges::none_of(documents, [](const Ref<HYDocument>& document) {
-               const auto outputs = document->outputDestinationManager->toArray();
-               return document->showController->showState() != HYLiveState::Off ||
-                      std::ranges::any_of(outputs, [](const auto& output) {
-                          return output->isActive() && isStreamOrRecording(output);
-                      });
-           });
+    const auto isOpening = [now](const Ref<HYDocument>& document) { return now - openings[document] < openingTime; };
+    const auto isUndisturbed = [isOpening](const Ref<HYDocument>& document) {
+        const auto outputs = document->outputDestinationManager->toArray();
+        return document->showController->showState() == HYLiveState::Off &&
+               std::ranges::none_of(outputs, [isNew = isOpening(document)](const auto& output) {
+                   return output->isActive() && (!isNew || isStreamOrRecording(output));
+               });
+    };
+    return std::ranges::any_of(documents, isOpening) && std::ranges::all_of(documents, isUndisturbed);
 }
 
 bool isHardwareEncoderDisabled() {

@@ -141,6 +141,12 @@ TEST_F(Streaming, CardsAreTriedBesideAProjectorThatGoesOnButNoStream) {
     projector->liveState = HYLiveState::Live; // as on a second screen
     EXPECT_FALSE(controller.isOffAir());
     EXPECT_TRUE(mayTryGraphicsCards());
+    const auto later = Clock::now() + std::chrono::minutes(1);
+    const auto next = make<HYDocument>();
+    controller.addDocument(next);
+    EXPECT_FALSE(mayTryGraphicsCards(later)) << "another show opens while the projector is on air";
+    controller.removeDocument(next);
+    next->cleanup();
     selectPlatform();
     output->start();
     ASSERT_TRUE(output->isActive());
