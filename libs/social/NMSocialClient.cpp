@@ -47,6 +47,12 @@ QString nextPageIn(const QByteArray& paginationHeader) {
     return next;
 }
 
+// Whether the service will answer again in a while, whatever its words.
+bool isPassing(int status) {
+    constexpr int tooManyRequests = 429, serverError = 500;
+    return status == tooManyRequests || status >= serverError;
+}
+
 bool isSameServer(const QUrl& one, const QUrl& other) {
     return one.scheme() == other.scheme() && one.host() == other.host() && one.port() == other.port();
 }
@@ -71,9 +77,8 @@ private:
     void receive(const Result<HttpAnswer>& answer) {
         const QVariant page = answer ? parseJSON(answer->body).valueOr({}) : QVariant();
         if (Error error = validateResponse(answer)) {
-            constexpr int tooManyRequests = 429; // whatever the words: it will answer again in a while
             const auto body = mapValue(page);
-            if (body && (!answer || answer->status != tooManyRequests)) error = errorResponseError(*body);
+            if (body && !isPassing(answer->status)) error = errorResponseError(*body);
             return finishOnMain(std::nullopt, paging_ == ByHeader ? socialError(JSONError::mergingFailed) : error);
         }
         const QByteArray header = answer->headers.value("x-pagination");

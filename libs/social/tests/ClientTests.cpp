@@ -61,6 +61,7 @@ TEST_F(SocialClient, JudgesAnswersAndJoinsPages) {
         {"linked page has no items", {linked, {200, "{}"}}, {}, merging},
         {"header before link", {{200, linked.body, {"x-pagination: {}"}}}, linked.body, {}, false},
         {"asked too often", {{429, R"({"error": "too_many_requests"})"}}, {}, statusCodeError(429)},
+        {"out of order", {{503, R"({"error": {"code": 503, "message": "Backend Error"}})"}}, {}, statusCodeError(503)},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.name);
