@@ -13,7 +13,7 @@ namespace vela {
 // What the services of all platforms share. Their work is done on the main thread. Preparations and ends take turns, so
 // a stop during a start ends the broadcast that the start is about to create.
 //
-// Each start asks the platform for server and key: they are not undone, and the key is kept nowhere.
+// Each start asks the platform for server and key: they are not undone, and the key is never saved.
 class PlatformStreamingService : public HYStreamingService {
 public:
     using Prepared = std::function<void(bool isPrepared)>;

@@ -405,6 +405,40 @@ TEST_F(Platforms, NoStreamGoesToABroadcastThatHasEndedAtYouTube) {
     }
 }
 
+// After a break: the key is known from the first half.
+TEST_F(Platforms, AStreamGoesToItsBroadcastAgainThoughYouTubeTellsNothing) {
+    const auto service = as<HYYouTubeStreamingService>(addOutputWithChoice(youtube));
+    ASSERT_TRUE(prepare(service));
+    end(service);
+    LocalProvider& api = server(youtube);
+    const auto startsAgain = [&] {
+        service->streamRTMPSettings->streamKey = "";
+        const bool isPrepared = prepare(service);
+        end(service);
+        return isPrepared && service->streamRTMPSettings->streamKey() == LocalPlatform::keyOf("stream1");
+    };
+    api.setOutOfOrder(true);
+    EXPECT_TRUE(startsAgain());
+    EXPECT_EQ(alerts, QStringList());
+    const auto news = service->selectedBroadcast();
+    service->selectedBroadcast = service->broadcasts.at(0);
+    EXPECT_FALSE(startsAgain()) << "the key of another broadcast";
+    service->selectedBroadcast = news;
+    alerts.clear();
+    api.setOutOfOrder(false);
+
+    api.on("POST", "/o/oauth2/token", [](const auto&) { return Reply{503}; });
+    api.expireAccessTokens();
+    EXPECT_TRUE(startsAgain());
+    api.on("GET", "/youtube/v3/*", [](const auto&) {
+        const Map quota{{"message", "Over"}, {"errors", QVariantList{Map{{"reason", "quotaExceeded"}}}}};
+        return Reply::json(Map{{"error", quota}}, 403);
+    });
+    EXPECT_TRUE(startsAgain());
+    EXPECT_EQ(alerts, QStringList());
+    UserDefaults::standard().remove(YouTubeQuota::SpentUnits);
+}
+
 TEST_F(Platforms, WhatEndsByItselfIsNotCalledOpen) {
     auto news = youTube.broadcast("news");
     news.hasAutoStop = true;

@@ -17,7 +17,7 @@ static const bool added = addStreamingServiceKind<HYYouTubeStreamingService>(NMY
 
 static constexpr Seconds afterglow(60);     // in which YouTube may still call a stream active that has ended
 static constexpr Seconds autoStopped(90);   // after a stream, when its broadcast has ended if it does so by itself
-static constexpr Seconds startPatience(10); // with the question whether the broadcast is still open
+static constexpr Seconds startPatience(10); // with each question whose answer can be done without
 
 HYYouTubeStreamingService::HYYouTubeStreamingService(Ref<NMAccount> account)
     : PlatformStreamingService(std::move(account), {"YouTube", "Y", "youtube"}) {}
@@ -174,7 +174,7 @@ bool HYYouTubeStreamingService::takeStream(const QVariantMap& stream) {
 }
 
 void HYYouTubeStreamingService::useBoundStream(Prepared done) {
-    requests_.loadLiveStreamWithID(started_->boundStreamID, [=, this](const QVariantMap& stream) {
+    const auto use = [=, this](const QVariantMap& stream) {
         if (!takeStream(stream)) {
             log("Error fetching availabile live streams");
             if (mayAlert())
@@ -187,7 +187,11 @@ void HYYouTubeStreamingService::useBoundStream(Prepared done) {
         started_->start();
         requests_.updateStreamForBroadcast(started_);
         done(true);
-    });
+    };
+    const QString id = started_->boundStreamID;
+    const QVariantMap known = requests_.knownStreamWithID(id);
+    if (known.isEmpty()) return requests_.loadLiveStreamWithID(id, use);
+    requests_.loadLiveStreamWithID(id, whenAnsweredWithin(startPatience, use, known));
 }
 
 void HYYouTubeStreamingService::useNewStream(Prepared done) {

@@ -11,6 +11,13 @@
 
 namespace vela {
 
+// Whether it leaves open what was asked: nobody was there, the token is not renewed, or the quota is spent.
+static bool tellsNothing(const JsonAnswer& answer) {
+    const auto refusal = answer.refusal();
+    return answer.failure == JsonAnswer::Transport || answer.status == 401 || answer.status >= 500 ||
+           (refusal && refusal->isQuotaExceeded());
+}
+
 // The address ends in a part of the token and the answer may hold the stream key: neither is ever logged.
 void YouTubeStreamRequests::send(const QByteArray& method, const QString& path, const QVariantMap& body,
                                  Handler handler, bool restartIfAuthFails) {
@@ -63,9 +70,18 @@ bool YouTubeStreamRequests::isOver(const Found& found) {
     return found && (found->isEmpty() || ends.contains(textAt(*found, {"status", "lifeCycleStatus"})));
 }
 
+QVariantMap YouTubeStreamRequests::knownStreamWithID(const QString& streamID) const {
+    return textOf(lastStream_["id"]) == streamID ? lastStream_ : QVariantMap();
+}
+
 void YouTubeStreamRequests::loadLiveStreamWithID(const QString& streamID, StreamCompletion done) {
-    send("GET", "liveStreams?part=snippet%2Ccdn&id=" + percentEncoded(streamID), {},
+    send("GET", "liveStreams?part=id%2Csnippet%2Ccdn&id=" + percentEncoded(streamID), {},
          [=, this](const JsonAnswer& answer) {
+             const QVariantMap known = knownStreamWithID(streamID);
+             if (!known.isEmpty() && tellsNothing(answer)) {
+                 service_.log("YouTube does not tell the stream of the broadcast, which is taken as it was.");
+                 return done(known);
+             }
              if (tellIfFailed(answer, "fetching available live streams from the Youtube API",
                               "the stream of the broadcast"))
                  return done({});
@@ -81,7 +97,8 @@ void YouTubeStreamRequests::loadLiveStreamWithID(const QString& streamID, Stream
                  service_.log("Loading Youtube live streams failed while parsing. Live stream count is zero.");
              else {
                  service_.logProgress("Loading Youtube live streams succeeded.");
-                 return done(items->first());
+                 lastStream_ = items->first();
+                 return done(lastStream_);
              }
              done({});
          });
@@ -118,7 +135,8 @@ void YouTubeStreamRequests::createLiveStreamForBroadcast(const Broadcast& broadc
                          " failed. The youtube API respond didn't contain a created livestream id (cdn).");
         else {
             service_.logProgress("Parsing created youtube livestream for broadcast " + title + " succeeded.");
-            return done(answer.object);
+            lastStream_ = answer.object;
+            return done(lastStream_);
         }
         done({});
     };

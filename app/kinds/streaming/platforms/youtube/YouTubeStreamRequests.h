@@ -20,7 +20,10 @@ public:
     using Found = std::optional<QVariantMap>; // empty when there is no such broadcast
     void findBroadcast(const QString& broadcastID, std::function<void(const Found&)> done);
     static bool isOver(const Found& found);
+    // While YouTube does not tell, a stream that is known is taken as it was.
     void loadLiveStreamWithID(const QString& streamID, StreamCompletion done);
+    // The stream as YouTube has told of it last; empty when that was another one.
+    QVariantMap knownStreamWithID(const QString& streamID) const;
     void createLiveStreamForBroadcast(const Broadcast& broadcast, StreamCompletion done);
     void bindStreamWithID(const QString& streamID, const Broadcast& broadcast, std::function<void(bool)> done);
     // Writes title and description to the broadcast, if the user has entered one of them here.
@@ -41,6 +44,7 @@ private:
     QVariantMap contentDelivery() const;
 
     HYYouTubeStreamingService& service_;
+    QVariantMap lastStream_; // with its key
 };
 
 } // namespace vela
