@@ -108,6 +108,8 @@ QStringList PlatformStreamingService::keyPathsAffecting(const QString& key) cons
 
 void PlatformStreamingService::rememberChoice(const QString& title, const QString& identifier) {
     chosenTitle = title.isEmpty() ? identifier : title;
+    obstacle = QString(); // was about another choice
+    misses_ = 0;
 }
 
 void PlatformStreamingService::didLook(const Error& error, bool isOutage, Block again) {
@@ -116,16 +118,18 @@ void PlatformStreamingService::didLook(const Error& error, bool isOutage, Block 
                           : name() + " says: " + error.localizedDescription();
     const bool isMissing = !readyForStreaming() && !chosenTitle().isEmpty();
     misses_ = isMissing ? misses_ + 1 : 0;
-    if (!isMissing || (misses_ > mostLooks && !isOutage)) return;
-    Queue::main().after(firstPause * (1 << (std::min(misses_, mostLooks) - 1)),
-                        [weak = weakOf(this), again, misses = misses_] {
-                            const auto self = weak.lock();
-                            if (self && !self->isCleanedUp_ && self->misses_ == misses) again();
-                        });
+    ++looks_;
+    if (!isOutage && (!isMissing || misses_ > mostLooks)) return;
+    const int doublings = isMissing ? std::min(misses_, mostLooks) - 1 : mostLooks - 1; // nobody waits for the rest
+    Queue::main().after(firstPause * (1 << doublings), [weak = weakOf(this), again, looks = looks_] {
+        const auto self = weak.lock();
+        if (self && !self->isCleanedUp_ && self->looks_ == looks) again();
+    });
 }
 
 void PlatformStreamingService::giveUpLooking(const QString& reason) {
     misses_ = mostLooks + 1;
+    ++looks_;
     obstacle = reason;
 }
 

@@ -97,7 +97,7 @@ protected:
     void setup() override;
     bool isSetByUser() const final { return false; }
 
-    // Sets the title, which stands for the choice also when the platform's is empty.
+    // For another choice than before. Sets the title, which stands for it also when the platform's is empty.
     void rememberChoice(const QString& title, const QString& identifier);
 
     virtual void prepare(bool isReconnect, Prepared done) = 0;
@@ -115,8 +115,8 @@ protected:
     void finishTurn();
     // From any thread. Not run once the service is gone or cleaned up.
     void soon(Block work);
-    // After each look at what the platform offers, with what has gone wrong. While the user's choice isn't there, looks
-    // again a few times, and for as long as an outage lasts.
+    // After each look at what the platform offers, with what has gone wrong. Looks again for as long as an outage
+    // lasts, and a few times while the user's choice isn't there.
     void didLook(const Error& error, bool isOutage, Block again);
     // The choice won't come back, for that reason.
     void giveUpLooking(const QString& reason);
@@ -132,6 +132,7 @@ private:
     QSet<QString> logged_;
     Error failure_;  // of the preparation that is under way
     int misses_ = 0; // looks in a row that did not find the user's choice
+    int looks_ = 0;  // all of them: only the last one leads to another
     bool isStarted_ = false, isPreparing_ = false, hasAlerted_ = false, hasRun_ = false;
     std::atomic<bool> isCleanedUp_ = false;
 };

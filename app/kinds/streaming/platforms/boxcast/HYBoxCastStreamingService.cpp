@@ -47,7 +47,7 @@ void HYBoxCastStreamingService::reloadBroadcastData(Completion done) {
     if (accessToken().isEmpty()) return done(false, {});
     const Completion finish = [this, done](bool hasSucceeded, const Error& error) {
         selectPreferredBroadcast(); // among the new broadcasts, whatever became of the channels
-        didLook(error, isOutage(error), [this] { findStoredChoice(); });
+        didLook(error, isOutage(error), [this] { reloadBroadcastData([](bool, const Error&) {}); });
         noteRefusal("the list of your broadcasts", error);
         done(hasSucceeded, error);
     };

@@ -122,7 +122,7 @@ void HYFacebookStreamingService::destinationDidChange() {
     if (!chosen || chosen->identifier == preferredDestinationIdentifier()) return;
     preferredDestinationIdentifier = chosen->identifier;
     preferredDestinationGroupIdentifier = chosen->group() ? chosen->group()->identifier : QString();
-    chosenTitle = chosen->compoundDescription();
+    rememberChoice(chosen->compoundDescription(), chosen->identifier);
 }
 
 void HYFacebookStreamingService::prepare(bool isReconnect, Prepared done) {

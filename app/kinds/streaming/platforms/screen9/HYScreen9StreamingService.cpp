@@ -64,7 +64,7 @@ void HYScreen9StreamingService::reloadBroadcastData(std::function<void(bool, con
                 liveChannels = *list;
                 selectPreferredChannel();
             }
-            didLook(error, isOutage(error), [this] { findStoredChoice(); });
+            didLook(error, isOutage(error), [this] { reloadBroadcastData([](bool, const Error&) {}); });
             noteRefusal("the list of your channels", error);
             done(list && !list->isEmpty(), error);
         }));

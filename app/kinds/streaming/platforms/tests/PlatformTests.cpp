@@ -7,6 +7,7 @@
 
 #include <QAbstractButton>
 #include <QApplication>
+#include <QScopedValueRollback>
 #include <future>
 
 namespace vela::testing {
@@ -437,6 +438,31 @@ TEST_F(Platforms, AStreamGoesToItsBroadcastAgainThoughYouTubeTellsNothing) {
     EXPECT_TRUE(startsAgain());
     EXPECT_EQ(alerts, QStringList());
     UserDefaults::standard().remove(YouTubeQuota::SpentUnits);
+}
+
+TEST_F(Platforms, AReasonIsToldNoLongerThanItHolds) {
+    const QScopedValueRollback pause(PlatformStreamingService::firstPause, Seconds(0.05));
+    const auto chosen = as<HYYouTubeStreamingService>(addOutput(youtube));
+    chosen->restoreWithDictionary({{"ytBroadcast", "gone"}});
+    chosen->loadBroadcasts(false);
+    settleServices();
+    EXPECT_EQ(chosen->obstacle(), "It is not open at YouTube any more");
+    chosen->selectedBroadcast = chosen->broadcasts.at(0);
+    EXPECT_EQ(chosen->obstacle(), "") << "which is about another broadcast";
+
+    for (const auto provider : {youtube, facebook, boxCast, screen9, twitch}) {
+        const auto output = provider == twitch ? addOutput(provider) : addOutputWithChoice(provider);
+        const auto service = as<PlatformStreamingService>(output);
+        SCOPED_TRACE(qPrintable(service->name()));
+        server(provider).setOutOfOrder(true);
+        if (const auto church = as<HYBoxCastStreamingService>(output)) church->reloadBroadcastData([](auto...) {});
+        if (const auto hall = as<HYScreen9StreamingService>(output)) hall->reloadBroadcastData([](auto...) {});
+        announceChangeOf(provider);
+        EXPECT_EQ(service->obstacle(), service->name() + " does not answer");
+        EXPECT_TRUE(service->readyForStreaming());
+        server(provider).setOutOfOrder(false);
+        EXPECT_TRUE(spinUntil([&] { return service->obstacle().isEmpty(); }, 30000)) << "though nothing is missing";
+    }
 }
 
 TEST_F(Platforms, WhatEndsByItselfIsNotCalledOpen) {

@@ -128,7 +128,8 @@ void HYTwitchStreamingService::loadServers(bool isWanted, Block done) {
         else if (const auto entries = objectsOf(answer.object.value("ingests")))
             takeServers(*entries);
         const auto refusal = answer.refusal();
-        didLook(refusal ? errorWithDescription(refusal->text) : answer.error, !refusal, [] {});
+        didLook(refusal ? errorWithDescription(refusal->text) : answer.error,
+                refusal ? refusal->status >= 500 : bool(answer.error), [this] { reloadServers(); });
         done();
     });
 }
