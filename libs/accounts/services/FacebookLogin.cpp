@@ -11,10 +11,11 @@ namespace {
 const QString tokenKind = QStringLiteral("FacebookToken");
 
 Result<QVariantMap> graphAnswer(const JsonAnswer& answer) {
-    if (answer) return answer.object;
-    if (answer.failure == JsonAnswer::NotAnObject) return QVariantMap{{"batch", answer.json}};
+    const bool isOutage = answer.status >= 500; // whatever it says
+    if (answer && !isOutage) return answer.object;
+    if (answer.failure == JsonAnswer::NotAnObject && !isOutage) return QVariantMap{{"batch", answer.json}};
     if (answer.failure == JsonAnswer::Transport) return answer.error;
-    const auto refusal = answer.refusal(); // by a web page
+    const auto refusal = answer.refusal(); // during an outage, or by a web page
     if (!refusal)
         return Error::describing(UrlErrorDomain, UrlErrorBadServerResponse,
                                  QStringLiteral("The answer of Facebook could not be read."));

@@ -564,12 +564,16 @@ TEST_F(Platforms, FacebooksDestinationsComeWhenOneHasSignedInAgain) {
     EXPECT_TRUE(service->readyForStreaming());
     EXPECT_EQ(alerts, QStringList()) << "the account tells of it";
 
-    server(facebook).answerNext("/v8.0/me", {502, "<html>"});
-    service->reloadStreamDestinations();
-    EXPECT_TRUE(service->readyForStreaming()) << "while nobody knows better";
-    settleServices();
-    EXPECT_TRUE(service->readyForStreaming());
-    EXPECT_EQ(service->obstacle(), "Facebook does not answer");
+    const Map busy{{"message", "Service temporarily unavailable"}, {"code", 2}, {"is_transient", true}};
+    for (const Reply& outage : {Reply{502, "<html>"}, Reply::json(Map{{"error", busy}}, 503)}) {
+        server(facebook).answerNext("/v8.0/me", outage);
+        service->reloadStreamDestinations();
+        EXPECT_TRUE(service->readyForStreaming()) << "while nobody knows better";
+        settleServices();
+        EXPECT_TRUE(service->readyForStreaming());
+        EXPECT_EQ(service->obstacle(), "Facebook does not answer");
+    }
+    EXPECT_EQ(alerts, QStringList());
 }
 
 TEST_F(Platforms, TwitchKeepsItsServerAndLeavesTheTitleAlone) {
