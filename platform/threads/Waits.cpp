@@ -17,12 +17,7 @@ constexpr Seconds longestWait(0.2); // before people take it for a fault
 constexpr struct {
     std::string_view functions, when;
 } knownWaits[] = {
-    {"FileOutputSettings::accessProblem FileOutputSettings::queryBytesAvailable FileOutputSettings::makeFolder",
-     "a recording runs: every five seconds, and when it begins and ends"},
-    {"HYFileWriterOutputDestination::recordWriter hasRoom", "a recording begins, or goes on in another folder"},
-    {"HYRecordingManager::recordingDidEnd", "a recording has ended, and its disk writes the rest"},
     {"HYRecordingManager::setup", "the program starts: for each recent recording"},
-    {"HYFileUploaderServiceLocalFolder::isReady", "an upload into a folder begins or ends"},
     {"HYImageVideoSource::loadImageFromFileReference",
      "a picture is added, and after each save, for all those that the show has taken in"},
     {"isReadableFile HYFileReference::fileSize HYFileReference::pathToRead HYFileReference::checkFileStatus "

@@ -76,7 +76,11 @@ void HYVideoEncoderSettings::setup() {
         sizeTokens_.push_back(NotificationCenter::shared().observe(
             this, name, nullptr,
             [this](Notification& told) {
-                if (told.sender == videoProvider() || told.sender == context()) updateStreamingSize();
+                if (told.sender != videoProvider() && told.sender != context()) return;
+                const bool wasObserved = isKVORegistered(); // what follows by itself is no step of undo
+                removeKVOObservers();
+                updateStreamingSize();
+                if (wasObserved) addKVOObservers();
             },
             dispatch_async_to_main_if_needed));
 }

@@ -170,6 +170,8 @@ TEST_F(Settings, TheSizeFollowsItsRuleAndIsKeptWithinTheShow) {
     video->videoSizeType = HYStreamSettingsVideoSizeTypeHalfSource;
     show->showController->showSettings->width = 642;
     EXPECT_TRUE(eventually([&] { return video->videoSizeWidth() == 321; }));
+    endTurn();
+    EXPECT_NE(show->undoManager()->undoActionName(), "Change Video Dimensions") << "the show was made wider";
     for (auto [typed, kept] : {std::pair(8000, 642), {5, 10}, {300, 300}}) {
         QVariant value = typed;
         EXPECT_EQ(bool(video->validateValueForKey("videoSizeWidth", value)), typed == kept);
