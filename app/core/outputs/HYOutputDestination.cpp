@@ -289,7 +289,12 @@ void HYOutputDestination::didFinish(const std::optional<GoingOn>& goingOn, const
     if (goingOn && !isWanted_) return finish({}, {}, told); // it was stopped meanwhile
     take(goingOn ? Step::Pausing : Step::Off);
     told(); // whoever hears that may start or stop it
-    if (step_ == Step::Off && isWanted_) return tryToRun();
+    if (step_ == Step::Off && isWanted_) {
+        if (mayRun()) return tryToRun();
+        isWanted_ = false; // what it needs has gone meanwhile
+        if (std::exchange(owesAnswer_, false)) didStart(outputError(HYOutputDestinationError::NotActive));
+        return updateLiveState();
+    }
     if (step_ != Step::Pausing) return;
     if (goingOn->pause == Seconds(0)) return tryToRun(true);
     pause_ = Timer::once(Queue::main(), goingOn->pause, [weak = weakOf(this)] {
