@@ -190,6 +190,9 @@ TEST_F(AllOutputs, ARecordingThatGoesOnInNewFilesIsOneInTheListAndForTheUploader
         return recent.arrangedObjects.size() == 1 && recent.filesOf(recent.arrangedObjects.at(0)).size() == 3;
     }));
     EXPECT_EQ(make<HYRecordingManager>()->arrangedObjects(), recent.arrangedObjects()) << "also after a restart";
+    ASSERT_TRUE(eventually([&] { // all files are closed
+        return uploader->settings->valueForKey("lastRecordingURL").toUrl() == recent.arrangedObjects.at(0);
+    }));
     uploader->start();
     ASSERT_TRUE(eventually([&] { return !uploader->isActive(); }));
     EXPECT_EQ(files("archive"), files("takes"));

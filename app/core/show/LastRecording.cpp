@@ -52,17 +52,14 @@ private:
 
     void didEnd(const QVariantMap& told) {
         const QUrl url = told.value(HYFileWriterOutputDestinationDidStopNotificationURLKey).toUrl();
-        if (url.isEmpty()) return;
+        if (url.isEmpty() || !told.value(RecordingIsWholeKey, true).toBool()) return;
         const auto show = fromVariant<Ref<Show>>(told.value(RecordingShowKey)).value_or(nullptr);
         const auto earlier = told.value(RecordingEarlierFilesKey).value<QList<QUrl>>();
         {
             std::lock_guard lock(mutex_);
             auto last = std::ranges::find_if(all_, [&](const Last& each) { return each.show.lock() == show; });
             if (last == all_.end()) last = all_.insert(all_.end(), Last{show, {}, {}});
-            const QList<QUrl>& known = last->recording.files;
-            const bool goesOn = !earlier.isEmpty() && known.contains(earlier.last());
-            const bool isEarlier = known.contains(url) && known.last() != url; // whose disk was slow
-            if (isEarlier || !(last->order.isNow(told) || goesOn)) return;
+            if (!last->order.isNow(told)) return;
             last->recording = {earlier + QList{url}, ++count_};
         }
         NotificationCenter::shared().post(changed, this);

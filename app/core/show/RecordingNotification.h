@@ -9,9 +9,11 @@ namespace vela {
 inline const QString HYFileWriterOutputDestinationDidStopNotification =
     QStringLiteral("HYFileWriterOutputDestinationDidStopNotification");
 inline const QString HYFileWriterOutputDestinationDidStopNotificationURLKey = QStringLiteral("URL");
-// Of which show it is, and the earlier files of the same recording, a list of QUrls, if it has gone on in a new one.
+// Of which show it is, and the earlier files of the same recording, a list of QUrls, if it has gone on in a new one. It
+// is whole once it has ended and all its files are closed; also without that key.
 inline const QString RecordingShowKey = QStringLiteral("show"),
-                     RecordingEarlierFilesKey = QStringLiteral("earlierFiles");
+                     RecordingEarlierFilesKey = QStringLiteral("earlierFiles"),
+                     RecordingIsWholeKey = QStringLiteral("isWhole");
 // When it was stopped, in the host's seconds, and whether it shows the program. `LastRecording` reads these.
 inline const QString RecordingStopTimeKey = QStringLiteral("stopTime");
 inline const QString RecordingIsProgramKey = QStringLiteral("isProgram");

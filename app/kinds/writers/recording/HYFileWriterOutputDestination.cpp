@@ -56,7 +56,7 @@ void HYFileWriterOutputDestination::didJoinShow() {
         NotificationCenter::shared().observe(this, HYRecordingDidMoveNotification, nullptr, [this](Notification& told) {
             const QUrl from = told.userInfo[HYRecordingFormerURLKey].toUrl();
             const QUrl to = told.userInfo[HYRecordingNewURLKey].toUrl();
-            std::ranges::replace(files_, from, to);
+            std::ranges::replace(take_->files, from, to);
             if (lastFileRecordingURL() == from) lastFileRecordingURL = to;
         });
     estimateToken_ = recordSettings()->estimatedTimeRemaining.observe(
@@ -76,7 +76,7 @@ void HYFileWriterOutputDestination::beginRun(bool goesOn, const Done& begun) {
     if (goesOn) return record(begun);
     folder_ = recordSettings()->folder();
     isElsewhere_ = false;
-    files_.clear();
+    take_ = std::make_shared<Take>();
     const double delay = UserDefaults::standard().doubleValue("MovieRecordingDelay");
     if (!(delay > 0.001)) return record(begun);
     delayedStart_ = Timer::once(Queue::main(), Seconds(delay), [weak = weakOf(this), begun] {
@@ -93,7 +93,7 @@ void HYFileWriterOutputDestination::record(const Done& begun, int attempt) {
         const bool isTaken = result.error().is(PosixErrorDomain, EEXIST) && attempt < attemptsAtAFreeName;
         isTaken ? record(begun, attempt + 1) : begun(result.error());
     };
-    const bool makesFolder = recordSettings()->makesFolder() || isElsewhere_ || !files_.isEmpty();
+    const bool makesFolder = recordSettings()->makesFolder() || isElsewhere_ || !take_->files.isEmpty();
     findFreePlace(path, makesFolder, diskPatience,
                   [self = refOf(this), begun, began, step = presentStep()](const Result<QString>& place) {
                       if (step.expired()) return;
@@ -119,7 +119,7 @@ Result<Ref<HYOutputDispatcher>> HYFileWriterOutputDestination::dispatcherForRun(
 void HYFileWriterOutputDestination::runDidBegin() {
     FileOutputDestination::runDidBegin();
     lastFileRecordingURL = writer()->URL();
-    files_.append(lastFileRecordingURL);
+    take_->files.append(lastFileRecordingURL);
     HYRecordingManager::sharedManager().recordingDidBegin(lastFileRecordingURL);
     recordSettings()->folderInUse = QFileInfo(lastFileRecordingURL().toLocalFile()).path();
     changeEstimation(HYRecordSettings::Dynamic);
@@ -150,28 +150,37 @@ auto HYFileWriterOutputDestination::goesOnAfter(const Error& reason) -> std::opt
 
 void HYFileWriterOutputDestination::endRun(const Error& reason, bool goesOn, const Done& ended) {
     delayedStart_.cancel();
+    const auto take = take_;
+    take->isOver = !goesOn;
     const auto dispatcher = outputDispatcher();
-    if (!dispatcher) return FileOutputDestination::endRun(reason, goesOn, ended);
+    if (!dispatcher) { // the next file could not begin, or was not to
+        if (isInShow() && take->isOver && take->closing == 0 && !take->files.isEmpty())
+            fileDidClose(*take, take->files.size());
+        return FileOutputDestination::endRun(reason, goesOn, ended);
+    }
 
     const QUrl begun = lastFileRecordingURL, url = dispatcher->URL();
     if (url != begun) { // somebody has moved it
-        lastFileRecordingURL = files_.last() = url;
+        lastFileRecordingURL = take->files.last() = url;
         HYRecordingManager::sharedManager().recordingDidMove(begun, url);
     }
-    const QVariantMap told{{HYFileWriterOutputDestinationDidStopNotificationURLKey, url},
-                           {RecordingEarlierFilesKey, QVariant::fromValue(files_.first(files_.size() - 1))},
-                           {RecordingShowKey, toVariant(context()->document())},
-                           {RecordingStopTimeKey, hostSeconds()},
-                           {RecordingIsProgramKey, videoProvider()->providerType() == HYVideoProviderKind::ProgramOut}};
+    take->told = {{RecordingShowKey, toVariant(context()->document())},
+                  {RecordingStopTimeKey, hostSeconds()},
+                  {RecordingIsProgramKey, videoProvider()->providerType() == HYVideoProviderKind::ProgramOut}};
+    const qsizetype files = take->files.size();
+    HYRecordingManager::sharedManager().addEntry(
+        toldOf(*take, files, false)); // the program may quit before it is closed
     // What follows from a disk that is gone is no news, and that the file could be closed says little.
     const bool wasDiskGone = isDiskGone(reason);
     if (wasDiskGone) dispatcher->setDelegate({});
-    stopRun([self = refOf(this), url, told, reason, wasDiskGone, announces = isInShow()](const Result<void>& closed) {
+    ++take->closing;
+    stopRun([self = refOf(this), take, files, reason, wasDiskGone, announces = isInShow()](const Result<void>& closed) {
+        --take->closing;
         if (!closed && closed.error() != reason && !wasDiskGone) self->logError(closed.error());
-        HYRecordingManager::sharedManager().recordingDidEnd(url, !wasDiskGone && !isDiskGone(closed.error()));
-        if (announces) self->fileDidClose(told);
+        const QUrl file = take->files[files - 1];
+        HYRecordingManager::sharedManager().recordingDidEnd(file, !wasDiskGone && !isDiskGone(closed.error()));
+        if (announces) self->fileDidClose(*take, files);
     });
-    if (!isInShow()) HYRecordingManager::sharedManager().addEntry(told); // nobody hears of it, but it is there
     recordSettings()->folderInUse = QString();
     if (!reason && isElsewhere_)
         tellNews(QStringLiteral("The folder \"%1\" does not have the whole recording.").arg(recordSettings()->folder()),
@@ -183,23 +192,31 @@ void HYFileWriterOutputDestination::endRun(const Error& reason, bool goesOn, con
     ended({});
 }
 
-void HYFileWriterOutputDestination::fileDidClose(const QVariantMap& told) {
-    const auto announce = [self = refOf(this)](const QVariantMap& recording) {
-        NotificationCenter::shared().post(HYFileWriterOutputDestinationDidStopNotification, self.get(), recording);
-        if (UserDefaults::standard().boolValue("RecentRecordingsWindowShowAutomatically"))
+// Of its first files.
+QVariantMap HYFileWriterOutputDestination::toldOf(const Take& take, qsizetype files, bool isWhole) {
+    QVariantMap told = take.told;
+    told[HYFileWriterOutputDestinationDidStopNotificationURLKey] = take.files[files - 1];
+    told[RecordingEarlierFilesKey] = QVariant::fromValue(take.files.first(files - 1));
+    told[RecordingIsWholeKey] = isWhole;
+    return told;
+}
+
+void HYFileWriterOutputDestination::fileDidClose(const Take& take, qsizetype files) {
+    const auto announce = [self = refOf(this)](const QVariantMap& told) {
+        NotificationCenter::shared().post(HYFileWriterOutputDestinationDidStopNotification, self.get(), told);
+        if (told[RecordingIsWholeKey].toBool() &&
+            UserDefaults::standard().boolValue("RecentRecordingsWindowShowAutomatically"))
             Actions::send("showRecordings:", {.representedObject = toVariant(Ref<Object>(self))});
     };
-    auto earlier = told[RecordingEarlierFilesKey].value<QList<QUrl>>();
-    if (earlier.isEmpty()) return announce(told);
+    const bool isWhole = take.isOver && take.closing == 0;
+    if (!isWhole) return announce(toldOf(take, files, false));
+    const qsizetype all = take.files.size();
+    if (all == 1) return announce(toldOf(take, all, true));
     // One that was stopped just as it went on has a last file without anything in it, which was not kept.
-    const QString path = told[HYFileWriterOutputDestinationDidStopNotificationURLKey].toUrl().toLocalFile();
+    const QString path = take.files.last().toLocalFile();
     const auto isThere = [path] { return QFileInfo::exists(path); };
-    askDisk(path, diskPatience, isThere, [announce, told, earlier](const std::optional<bool>& is) mutable {
-        if (is.value_or(true)) return announce(told);
-        QVariantMap without = told;
-        without[HYFileWriterOutputDestinationDidStopNotificationURLKey] = earlier.takeLast();
-        without[RecordingEarlierFilesKey] = QVariant::fromValue(earlier);
-        announce(without);
+    askDisk(path, diskPatience, isThere, [announce, take, all](const std::optional<bool>& is) {
+        announce(toldOf(take, is.value_or(true) ? all : all - 1, true));
     });
 }
 

@@ -31,7 +31,15 @@ protected:
 
 private:
     void record(const Done& begun, int attempt = 1);
-    void fileDidClose(const QVariantMap& told);
+    // One recording, in as many files as it needs.
+    struct Take {
+        QList<QUrl> files;
+        QVariantMap told; // of the end of the last one
+        int closing = 0;  // of its files
+        bool isOver = false;
+    };
+    static QVariantMap toldOf(const Take& take, qsizetype files, bool isWhole);
+    void fileDidClose(const Take& take, qsizetype files);
     void changeEstimation(HYRecordSettings::EstimationStrategy strategy);
     void estimatedTimeRemainingChanged(const MediaTime& estimate);
 
@@ -39,8 +47,8 @@ private:
     // Of the present recording, from its start on.
     QString folder_, path_;    // in use: the chosen folder may be gone
     bool isElsewhere_ = false; // and it is
-    QList<QUrl> files_;        // more than one when it has gone on
-    Ref<FolderState> usual_;   // in which it may have to
+    std::shared_ptr<Take> take_ = std::make_shared<Take>();
+    Ref<FolderState> usual_; // in which it may have to
     Token moveToken_;
     Token estimateToken_;
 };

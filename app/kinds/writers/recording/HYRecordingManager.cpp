@@ -8,6 +8,7 @@
 #include "platform/data/UserDefaults.h"
 #include "platform/data/Values.h"
 #include "platform/media/CutOffMovie.h"
+#include "platform/media/DiskError.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
@@ -115,7 +116,7 @@ void HYRecordingManager::setup() {
         }
         recordings_.append(url);
     }
-    changeToken_ = recordings_.observe(this, [this](const Change&) { store(); });
+    changeToken_ = recordings_.observe(this, [this](const Change&) { listDidChange(); });
     recordingDidEndObserver_ = NotificationCenter::shared().observe(
         this, HYFileWriterOutputDestinationDidStopNotification, nullptr,
         [this](Notification& told) { addEntry(told.userInfo); }, dispatch_async_to_main_if_needed);
@@ -137,27 +138,53 @@ QList<QUrl> HYRecordingManager::filesOf(const QUrl& entry) const {
     return earlier_.value(entry) << entry;
 }
 
+bool HYRecordingManager::isListed(const QUrl& file) const {
+    return std::ranges::any_of(recordings_(), [&](const QUrl& entry) { return filesOf(entry).contains(file); });
+}
+
 void HYRecordingManager::addEntry(const QVariantMap& told) {
     const QUrl url = told.value(HYFileWriterOutputDestinationDidStopNotificationURLKey).toUrl();
-    const bool isPart = std::ranges::any_of(earlier_, [&](const auto& files) { return files.contains(url); });
-    if (!url.isLocalFile() || isPart) return; // of one that went on, and whose first disk was slow
+    if (!url.isLocalFile()) return;
     const auto earlier = told.value(RecordingEarlierFilesKey).value<QList<QUrl>>();
-    earlier_.remove(url); // of another one, whose file had that name
-    if (!earlier.isEmpty()) earlier_[url] = earlier;
+    const QList<QUrl> files = earlier + QList{url};
+    const auto isSame = [&](const QUrl& entry) {
+        const auto known = filesOf(entry);
+        return std::ranges::any_of(files, [&](const QUrl& file) { return known.contains(file); });
+    };
     QList<QUrl> entries = recordings_;
-    entries.removeAll(url);
-    const auto former = std::ranges::find_if(entries, [&](const QUrl& entry) { return earlier.contains(entry); });
-    const int place = former != entries.end()                  ? int(former - entries.begin())
-                      : last_.isNow(told) || entries.isEmpty() ? 0
-                                                               : 1;
-    entries.insert(place, url);
-    entries.removeIf([&](const QUrl& entry) { return earlier.contains(entry); });
-    for (const QUrl& part : earlier) earlier_.remove(part);
+    const auto former = std::ranges::find_if(entries, isSame);
+    const bool isKnown = former != entries.end();
+    const bool isWhole = told.value(RecordingIsWholeKey, true).toBool();
+    if (isKnown && !isWhole && filesOf(*former).size() > files.size()) return; // of one whose first disk is slow
+    const qsizetype place = last_.isNow(told) ? 0 : isKnown ? former - entries.begin() : 1;
+    entries.removeIf(isSame);
+    entries.insert(std::min(place, entries.size()), url);
+    earlier_[url] = earlier;
     recordings_ = entries;
+}
+
+// A file that begins belongs to no older recording: what had its name is gone.
+void HYRecordingManager::forgetFile(const QUrl& file) {
+    for (QList<QUrl>& files : earlier_) files.removeAll(file);
+    const int place = recordings_.indexOf(file);
+    if (place < 0) return store();
+    QList<QUrl> rest = earlier_.take(file);
+    if (rest.isEmpty()) return void(recordings_.removeAt(place));
+    const QUrl last = rest.takeLast();
+    earlier_[last] = rest;
+    recordings_.replace(place, last);
+}
+
+void HYRecordingManager::listDidChange() {
+    const QList<QUrl> entries = recordings_;
+    for (const QUrl& entry : earlier_.keys())
+        if (!entries.contains(entry)) earlier_.remove(entry);
+    store();
 }
 
 void HYRecordingManager::recordingDidBegin(const QUrl& url) {
     requireMainThread();
+    forgetFile(url);
     const QString process = QString::number(QCoreApplication::applicationPid());
     const QVariantMap recording{{"path", url.toLocalFile()},
                                 {"host", QSysInfo::machineHostName()},
@@ -219,17 +246,19 @@ void HYRecordingManager::completeCutOffRecordings() {
             const auto self = weak.lock();
             if (!self) return;
             for (const QString& path : completed + asTheyAre)
-                if (const QUrl url = QUrl::fromLocalFile(path); !self->recordings_.contains(url))
-                    self->recordings_.insert(0, url);
+                if (const QUrl url = QUrl::fromLocalFile(path); !self->isListed(url)) self->recordings_.insert(0, url);
             if (!completed.isEmpty()) tellOfCutOffRecordings(completed);
         });
     });
 }
 
 Result<void> HYRecordingManager::moveRecordingToTrash(const QUrl& url) {
-    for (const QUrl& file : filesOf(url))
-        if (QFileInfo::exists(file.toLocalFile()))
-            if (auto moved = moveToTrash(file.toLocalFile()); !moved) return moved;
+    for (const QUrl& file : filesOf(url)) {
+        const QString path = file.toLocalFile();
+        if (isSilentFile(path)) return diskError(ETIMEDOUT, path);
+        if (QFileInfo::exists(path))
+            if (auto moved = moveToTrash(path); !moved) return moved;
+    }
     removeEntry(url);
     return {};
 }

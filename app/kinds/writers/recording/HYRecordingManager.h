@@ -40,6 +40,9 @@ protected:
     void setup() override;
 
 private:
+    bool isListed(const QUrl& file) const;
+    void forgetFile(const QUrl& file);
+    void listDidChange();
     void store() const;
     void completeCutOffRecordings();
 
