@@ -61,6 +61,17 @@ TEST_F(WebSource, TakesClicksAndOutlivesItsRenderer) {
     EXPECT_TRUE(shows({0, 0}, red));
 }
 
+TEST_F(WebSource, FetchesAFileOnceAMinute) {
+    testing::LocalServer files([](const auto&, testing::LocalServer::Client& client) {
+        client.answer(200, "%PDF-1.4", {"Content-Type: application/pdf"});
+    });
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    source->websiteURL = files.url("/");
+    ASSERT_TRUE(eventually([&] { return source->pageHost()->failure() == WebPage::IsFile; }));
+    const auto asked = files.requests().size();
+    EXPECT_FALSE(testing::spinUntil([&] { return files.requests().size() > asked; }, 3000));
+}
+
 TEST_F(WebSource, IsStoredAndSteeredRemotely) {
     EXPECT_EQ(make<HYWebBrowserSource>(show)->originalWebViewSize(), show->videoSize());
     source->updateWithAPIData({{"crop-left", 7}, {"crop-top", -1}, {"crop-right", "3"}, {"website-url", 5}});

@@ -19,7 +19,7 @@ namespace vela {
 
 namespace {
 
-constexpr Seconds snapshotInterval{1.0 / 60}, retryInterval{2};
+constexpr Seconds snapshotInterval{1.0 / 60}, retryInterval{2}, retryIntervalOfFiles{60};
 constexpr int settlingMilliseconds = 300, clickMilliseconds = 5000;
 const QString SignedIn = QStringLiteral("WebPageHostSignedIn");
 
@@ -283,7 +283,8 @@ void WebPageHost::updateTimers() {
     if (!isActive || !awaitsRetry_)
         retryTimer_.cancel();
     else if (!retryTimer_.isActive())
-        retryTimer_ = Timer::once(Queue::main(), retryInterval, [this] { load(wanted_); });
+        retryTimer_ = Timer::once(Queue::main(), failure() == WebPage::IsFile ? retryIntervalOfFiles : retryInterval,
+                                  [this] { load(wanted_); });
 }
 
 void WebPageHost::takeSnapshot() {

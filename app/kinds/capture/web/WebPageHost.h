@@ -17,8 +17,8 @@ class HYWebBrowserSource;
 struct PageClick;
 
 // Holds the page of a web source, off screen unless the browser window has its view, and makes frames of it while the
-// source is active. A page that fails is tried again every two seconds meanwhile, and its last picture stays.
-// Main thread, but for `reloadURL`.
+// source is active. A page that fails is tried again every two seconds meanwhile, a file in its place once a minute,
+// and its last picture stays. Main thread, but for `reloadURL`.
 class WebPageHost : public Object {
 public:
     explicit WebPageHost(const Ref<HYWebBrowserSource>& source);
