@@ -4,6 +4,7 @@
 #include "app/window/DocumentWindows.h"
 #include "app/window/HYDocumentWindowController.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/object/UndoManager.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/Queue.h"
 #include "platform/ui/Alert.h"
@@ -30,8 +31,9 @@ public:
 
     void activate() override {
         if (hasDisplay()) {
-            refused_ = NotificationCenter::shared().observe(this, ReachWasRefused, show().get(),
-                                                            [this](Notification&) { showWindows(); });
+            refused_ = NotificationCenter::shared().observe(this, ReachWasRefused, show().get(), [this](Notification&) {
+                if (!ChangesFromElsewhere::areHere()) showWindows(); // else nobody here has asked for it
+            });
             return;
         }
         for (const Reach& reach : Reach::heldBackIn(*show()))

@@ -45,6 +45,11 @@ void HYVideoLayer::setup() {
     insertSettings({{0, first}});
 }
 
+// Whether the user has yet to allow one of the addresses that the variant calls.
+static bool areCallsHeldBack(const HYVideoLayerSetting& setting, const Ref<Show>& show) {
+    return std::ranges::any_of(setting.calls(), [&](const Reach& call) { return call.isHeldBack(show); });
+}
+
 void HYVideoLayer::observeOwnProperties() {
     const auto undoable = [this](const QString& key, const char* actionName, bool isAnnounced) {
         tokens_.push_back(observe(this, key, Old | New, [=, this](const Change& change) {
@@ -61,6 +66,9 @@ void HYVideoLayer::observeOwnProperties() {
         compositionVolume.observe(this, [this](float) { postLayerChangeNotification("compositionVolume"); }));
     if (canHaveAudio())
         tokens_.push_back(editSetting.observe(this, [this](const Setting&) { updateAssociatedAudioSource(); }));
+    tokens_.push_back(Reach::observe(this, [this](const QList<Reach>&) {
+        if (const Setting live = liveSetting()) areCallsHeldBack_ = areCallsHeldBack(*live, document());
+    }));
 }
 
 void HYVideoLayer::cleanup() {
@@ -287,16 +295,15 @@ void HYVideoLayer::changeLiveSetting(const Setting& setting, bool doneSignal) {
 }
 
 void HYVideoLayer::request(const Setting& setting, bool endsAtOnce) {
-    const auto isHeldBack = [&](const Reach& call) { return call.isHeldBack(document()); };
-    const bool areCallsHeldBack = setting && std::ranges::any_of(setting->calls(), isHeldBack);
-    if (areCallsHeldBack) {
+    const bool isHeldBack = setting && areCallsHeldBack(*setting, document());
+    if (isHeldBack) {
         velaLog(LogGeneral, 1,
                 QStringLiteral("\"%1\" calls no addresses: they came with the show and were not allowed").arg(name()));
         NotificationCenter::shared().post(ReachWasRefused, document().get());
     }
     {
         std::lock_guard lock(requestMutex_);
-        request_ = {setting, endsAtOnce, areCallsHeldBack};
+        request_ = {setting, endsAtOnce, isHeldBack};
     }
     if (const auto owner = stack()) {
         owner->liveSwitches.add(refOf(this));
@@ -317,7 +324,8 @@ void HYVideoLayer::takeRequest(Notices& notices) {
     lock.unlock();
     if (!request || isCleanedUp_) return;
     if (request->setting) {
-        areCallsHeldBack_ = request->areCallsHeldBack;
+        // They may have been allowed since.
+        areCallsHeldBack_ = request->areCallsHeldBack && areCallsHeldBack(*request->setting, document());
         turnOn(request->setting, notices);
     } else if (liveSetting()) {
         takeOff(request->endsAtOnce, notices);

@@ -1,6 +1,7 @@
 #include "WindowTest.h"
 #include "app/base/shell/MenuEntries.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
+#include "app/core/show/Reach.h"
 #include "app/window/DocumentPopovers.h"
 #include "app/window/TabOrder.h"
 #include "app/window/columns/DocumentColumns.h"
@@ -172,6 +173,23 @@ TEST_F(ShowWindow, ClosesWithItsShowAndOnlyThen) {
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
         return !frame && weak.expired();
     }));
+}
+
+TEST_F(ShowWindow, AsksWhatItsShowMayReachWhenSomebodyHereStartsThat) {
+    show = blank();
+    endTurn(); // it is asked about when it opens, too
+    Reach{"Call from a layer", "http://192.0.2.1/lamp"}.wasRead(show);
+    const auto start = [&] { NotificationCenter::shared().post(ReachWasRefused, show.get()); };
+    {
+        const ChangesFromElsewhere phone;
+        start();
+    }
+    endTurn();
+    EXPECT_TRUE(asked.isEmpty());
+    answers = {"Don't Allow"};
+    start();
+    endTurn();
+    EXPECT_EQ(asked.size(), 1);
 }
 
 TEST_F(ShowWindow, HasOnePopoverAtItsToolbar) {

@@ -8,6 +8,7 @@
 #include "platform/composition/PlugInHost.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/Files.h"
+#include "platform/testing/LocalServer.h"
 #include "platform/testing/Testing.h"
 
 #include <QDir>
@@ -265,6 +266,24 @@ TEST_F(ShippedLayers, AuthorsKeepTheirPicturesWhileTheListMovesUp) {
         ASSERT_TRUE(spinUntil([&] { return play().pixelColor(lowest) == color; }));
         before = color;
     }
+}
+
+TEST_F(ShippedLayers, WhatTheUserAllowsIsCalledWhileItsLayerIsOnAir) {
+    LocalServer server([](const LocalServer::Request&, auto& client) { client.answer(204); });
+    const auto layer = add("Automation");
+    const auto variant = layer->editSetting();
+    variant->setValue(server.url("/lamp"), "hyGroup_When_it_goes_on_air__On_TypeMultiline");
+    const QList<Reach> calls = variant->calls();
+    ASSERT_EQ(calls.size(), 1);
+    calls[0].wasRead(show);
+    take(layer, variant);
+    play(5);
+    EXPECT_TRUE(server.requests().isEmpty());
+    Reach::allow(calls);
+    EXPECT_TRUE(spinUntil([&] {
+        play();
+        return !server.requests().isEmpty();
+    }));
 }
 
 TEST_F(ShippedLayers, AKeyedWindowShowsWhatLiesBelow) {
