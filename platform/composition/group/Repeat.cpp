@@ -16,6 +16,8 @@ public:
     Input<int> count{
         this, "count", 0, {.help = "How often; 0: once for each entry of the list", .maximum = mostCopies}};
     Input<Structure> list{this, "list", {}, {.help = "Formulas inside find a copy's entry as \"item\""}};
+    Input<QString> by{
+        this, "by", "", {.help = "A member that tells the entries apart: each keeps its copy wherever it moves"}};
 
     void build(const PatchDescriptionRef& description) override {
         description_ = description;
@@ -44,6 +46,7 @@ protected:
         const int wanted = std::min(count ? count() : list().count(), mostCopies);
         while (int(copies_.size()) < wanted && PatchBudget::take()) feedCopy(addCopy());
         if (!PatchBudget::holds()) return; // the last copy may lack parts
+        followEntries(wanted);
         for (int i = wanted; i < shown_; ++i) copies_[i]->suspend();
         shown_ = wanted;
         for (int i = 0; i < shown_; ++i) {
@@ -62,6 +65,24 @@ private:
         return *copies_.back();
     }
 
+    // What comes gets the copies of what has gone.
+    void followEntries(int wanted) {
+        QVariantList names;
+        for (int i = 0; i < wanted && !by().isEmpty(); ++i)
+            names.append(portValue<Structure>(list().at(i)).value_or(Structure()).value(by()));
+        if (names == names_) return;
+        const QVariantList before = std::exchange(names_, names);
+        auto former = std::exchange(copies_, decltype(copies_)(copies_.size()));
+        for (int i = 0; i < names.size(); ++i)
+            if (const qsizetype place = before.indexOf(names[i]); place >= 0) copies_[i] = std::move(former[place]);
+        auto next = former.begin();
+        for (auto& copy : copies_) {
+            if (copy) continue;
+            next = std::find_if(next, former.end(), [](const auto& left) { return left != nullptr; });
+            copy = std::move(*next);
+        }
+    }
+
     void feedCopy(const Macro& copy) {
         for (Port* port : copy.inputs())
             if (const Port* own = input(port->key()); own && port != &copy.enable) feed(*port, *own);
@@ -77,6 +98,7 @@ private:
 
     PatchDescriptionRef description_;
     std::vector<std::unique_ptr<Macro>> copies_;
+    QVariantList names_; // of the entries whose copies come first
     int shown_ = 0;
 };
 

@@ -314,6 +314,36 @@ TEST(Patches, APictureThatSeveralThreadsNeedIsDecodedOnce) {
     for (const auto& picture : pictures) EXPECT_EQ(picture, pictures[0]);
 }
 
+TEST(Patches, RepeatLetsEntriesTakeTheirCopiesAlong) {
+    CompositionRenderer renderer(compositionOf(R"({"nodes": [{"class": "Repeat", "key": "rows", "state": {
+        "customInputPortStates": {"by": {"value": "name"}},
+        "nodes": [{"class": "Expression", "key": "name", "state": {"expression": "item.name"}},
+                  {"class": "Hold", "key": "first", "state": {}},
+                  {"class": "Expression", "key": "isKnown", "state": {"expression": "!item.isNew"}}],
+        "connections": {"a": {"sourceNode": "isKnown", "sourcePort": "result", "destinationNode": "first", "destinationPort": "hold"},
+                        "b": {"sourceNode": "name", "sourcePort": "result", "destinationNode": "first", "destinationPort": "value"}},
+        "publishedOutputPorts": [{"node": "first", "port": "value", "key": "firsts"}]}}],
+        "publishedInputPorts": [{"node": "rows", "port": "list", "key": "list"}],
+        "publishedOutputPorts": [{"node": "rows", "port": "firsts", "key": "firsts"}]})"));
+    // Capitals are new and have their copies remember them.
+    const auto show = [&](const QString& names) {
+        QVariantList list;
+        for (const QChar name : names)
+            list.append(QVariantMap{{"name", QString(name.toLower())}, {"isNew", name.isUpper()}});
+        renderer.setValue(list, "list");
+        renderer.renderImage({16, 9}, 0);
+        QString remembered;
+        for (const QVariant& name : renderer.valueForOutputKey("firsts").toList()) remembered += name.toString();
+        return remembered.toStdString();
+    };
+    EXPECT_EQ(show("ABC"), "abc");
+    EXPECT_EQ(show("bcD"), "bcd") << "moved up";
+    EXPECT_EQ(show("db"), "db");
+    EXPECT_EQ(show("EdFb"), "edfb") << "between others";
+    EXPECT_EQ(show("XX"), "xx") << "two of one name";
+    EXPECT_EQ(show("xxY"), "xxy");
+}
+
 TEST(Patches, RepeatGivesEachCopyItsOwnLife) {
     CompositionRenderer renderer(compositionOf(R"({"nodes": [{"class": "Repeat", "key": "rows", "state": {
         "nodes": [{"class": "Expression", "key": "name", "state": {"expression": "item.name + index + '/' + copies"}},
