@@ -28,6 +28,7 @@ namespace {
 
 std::mutex mutex;
 auto& ports = *new std::set<int>; // of all on this machine that anything in this process has connected to
+int proxyPort = 0;                // of the one through which web pages connect
 auto& reached = *new QStringList; // names and addresses that it has turned to, and what it has told other programs
 
 // A machine of the web, which others can't tell from this one.
@@ -91,6 +92,15 @@ extern "C" ssize_t sendmsg(int descriptor, const msghdr* message, int flags) {
     return real(descriptor, message, flags);
 }
 
+// The flags of the web engine stand there only while it starts.
+extern "C" int setenv(const char* name, const char* value, int replaces) noexcept {
+    static const auto real = next<int(const char*, const char*, int)>("setenv");
+    const QByteArray flags(value);
+    if (const auto proxy = flags.indexOf("--proxy-server="); proxy >= 0)
+        proxyPort = flags.mid(proxy).split(' ').first().split(':').last().toInt();
+    return real(name, value, replaces);
+}
+
 // The child still shares our memory, and the thread that waits for it is none that holds the mutex.
 extern "C" int execv(const char* path, char* const arguments[]) noexcept {
     static const auto real = next<decltype(execv)>("execv");
@@ -146,11 +156,6 @@ QVariant replaced(const QVariant& value, const QMap<QString, QString>& texts) {
     return exchanged(value, [&](const QString&, const QVariant& each) {
         return each.typeId() == QMetaType::QString ? texts.value(each.toString(), each.toString()) : each;
     });
-}
-
-// Of the proxy through which web pages connect.
-int proxyPort() {
-    return qgetenv("QTWEBENGINE_CHROMIUM_FLAGS").split(':').last().split(' ').first().toInt();
 }
 
 // A port on which nobody answers, but what comes is counted.
@@ -415,7 +420,7 @@ struct Stranger : RemoteTest {
 };
 
 TEST_F(Stranger, ReachesNothingThatWasNotAllowed) {
-    for (const char* name : {"WebRequest", "QCNMImageImporter"})
+    for (const char* name : {"Automation", "QCNMImageImporter"})
         ASSERT_TRUE(PlugInHost::shared().load(Bundle::main().plugInsPath() + '/' + name + ".plugin"));
     ASSERT_TRUE(writeFileAtomically(secrets.filePath("key"), "secret"));
     storeAttack();
@@ -444,7 +449,7 @@ TEST_F(Stranger, ReachesNothingThatWasNotAllowed) {
     EXPECT_FALSE(watched.wasTouched());
     {
         std::lock_guard lock(mutex);
-        ports.erase(proxyPort());
+        ports.erase(proxyPort);
         EXPECT_TRUE(ports.empty()) << "port " << *ports.begin();
     }
     EXPECT_TRUE(letterbox.isEmpty());

@@ -199,7 +199,7 @@ TEST_F(Access, ArgumentsThatCanWriteFilesNeedAPassword) {
 }
 
 TEST_F(Access, AutomationHasThePasswordForOurServerAloneAndNotByOpeningAShow) {
-    ASSERT_TRUE(PlugInHost::shared().load(Bundle::main().plugInsPath() + "/WebRequest.plugin"));
+    ASSERT_TRUE(PlugInHost::shared().load(Bundle::main().plugInsPath() + "/Automation.plugin"));
     const LocalServer other([](const auto&, auto& client) { client.answer(204); });
     const auto target = addLayer(*show, "lowerthirds");
     auto& templates = HYLayerTemplateRepository::sharedLayerTemplateRepository();
@@ -225,6 +225,8 @@ TEST_F(Access, AutomationHasThePasswordForOurServerAloneAndNotByOpeningAShow) {
     kind->isFromDocument = true;
     offAir->toggleActiveState();
     ASSERT_TRUE(eventually([&] { return offAir->liveSetting() != nullptr; }) && passFrames());
+    offAir->toggleActiveState();
+    ASSERT_TRUE(eventually([&] { return !offAir->liveSetting(); }) && passFrames());
     kind->isFromDocument = false;
 
     HYHTTPSecurityProvider::shared().password = "abc";
