@@ -2,6 +2,7 @@
 // little more work than ffmpeg has with the same. VELA_BROADCAST_SECONDS is the length of the long runs.
 #include "BroadcastMeasures.h"
 #include "app/core/engines/HYProgramRenderingEngine.h"
+#include "app/core/rendering/compositions/LatestComments.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/kinds/capture/HYTestVideoAudioSource.h"
 
@@ -122,7 +123,8 @@ TEST_F(Broadcast, ATourOfAllLayers) {
     const auto fractal =
         addFilm(show, clips.make("fractal.mp4", "-f lavfi -i mandelbrot=s=640x360:r=30 -t 4 -pix_fmt yuv420p"));
     const auto slate = addPicture(show, "Slate", {160, 90}, QColor(40, 60, 110));
-    const QVariantMap comment{{"UserName", "Ada"}, {"Comment", "Hello from the harbour ❤️ 1️⃣"}};
+    const QVariantMap comment{
+        {"UserName", "Ada"}, {"Comment", "Hello from the harbour ❤️ 1️⃣"}, {"Received", 1}};
     const QString video = "hyIn_VideoSourceAImage";
     const struct {
         QString kind, input;
@@ -146,9 +148,10 @@ TEST_F(Broadcast, ATourOfAllLayers) {
             source ? variant->setSource(source, input) : variant->setValue(value, input);
             steps.push_back([this, layer, variant = variant, comment] {
                 if (layer->name() == "Comment") layer->setValue(comment, HYProtocolInputLiveComment);
+                if (layer->name() == "Comments")
+                    layer->setValue(QVariantMap{{"Latest", QVariantList{comment}}, {"Total", 1}},
+                                    HYProtocolInputLatestComments);
                 layer->changeLiveSetting(variant);
-                show->programRenderingEngine->storeEvent(HYProtocolEventCommentsReceivedEventID,
-                                                         {{HYProtocolEventCommentDictionary, QVariantList{comment}}});
             });
         }
         steps.push_back([layer] { layer->changeLiveSetting(nullptr); });

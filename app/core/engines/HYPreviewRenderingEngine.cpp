@@ -5,6 +5,7 @@
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/HYVideoLayerSetting.h"
 #include "app/core/layers/LayerStack.h"
+#include "app/core/rendering/compositions/LatestComments.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/show/Show.h"
 #include "platform/data/Bundle.h"
@@ -189,14 +190,15 @@ void HYPreviewRenderingEngine::renderWaitingSettings(double time, const HYVideoL
 void HYPreviewRenderingEngine::render(HYVideoLayerSetting& setting, Canvas& canvas, double time,
                                       const PixelBufferRef& below, const RenderArguments& arguments) {
     const auto layer = setting.layer();
-    const bool takesComments = layer && layer->inputKeys().contains(HYProtocolInputLiveComment);
-    const QVariant comment = takesComments ? layer->valueForInputKey(HYProtocolInputLiveComment) : QVariant();
+    QVariantMap comments;
+    for (const QString& key : {HYProtocolInputLiveComment, HYProtocolInputLatestComments})
+        if (layer && layer->inputKeys().contains(key)) comments.insert(key, layer->valueForInputKey(key));
     // A press that it takes counts as seen, so `LiveSwitches` waits until the inputs have followed.
     const std::lock_guard instance(setting.rendererInstanceLock());
     const RendererStateGuard state(setting);
     feedInput(setting, HYProtocolInputPreviewMode, true);
     feedInput(setting, HYProtocolInputLayerIsLive, setting.isLiveSetting());
-    if (takesComments) feedInput(setting, HYProtocolInputLiveComment, comment);
+    for (const auto& [key, comment] : comments.asKeyValueRange()) feedInput(setting, key, comment);
     if (setting.inputKeys().contains(HYProtocolInputCompositedLayersImage))
         setting.feedValue(QVariant::fromValue(below ? Image(below) : getLayersBelowPlaceholderImage()),
                           HYProtocolInputCompositedLayersImage);

@@ -1,6 +1,7 @@
 // The layers that come with the application, driven as in a show.
 #include "Stage.h"
 #include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/rendering/tests/Comments.h"
 #include "app/core/sources/base/InputRecords.h"
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
 #include "app/core/sources/templates/HYAnimationTemplateRepository.h"
@@ -127,11 +128,10 @@ TEST_F(ShippedLayers, GoOnChangeAndGoOff) {
         const auto second = layer->addSetting();
         value.isValid() ? second->setValue(value, input) : second->setSource(camera(Qt::blue), input);
         if (file == "Comment") layer->setValue(comment, HYProtocolInputLiveComment);
+        if (file == "Comments") layer->setValue(latestComments({comment}), HYProtocolInputLatestComments);
         EXPECT_EQ(play(2), nothing);
 
         take(layer, first);
-        program->storeEvent(HYProtocolEventCommentsReceivedEventID,
-                            {{HYProtocolEventCommentDictionary, QVariantList{comment}}});
         EXPECT_EQ(play(), nothing) << "an entrance";
         const QImage onAir = play(30);
         const double whole = distance(onAir, nothing);
@@ -251,12 +251,12 @@ TEST_F(ShippedLayers, AuthorsKeepTheirPicturesWhileTheListMovesUp) {
     const QTemporaryDir folder;
     const QPoint lowest(206, 158), above(206, 135);
     QColor before;
+    QVariantList comments;
     for (const QColor color : {Qt::red, Qt::green, Qt::blue, Qt::yellow, Qt::cyan, Qt::magenta}) {
         const QString path = folder.filePath(color.name().mid(1) + ".png");
         ASSERT_TRUE(filled(color).save(path));
-        const QVariantMap comment{{"Comment", "Hello"}, {"UserImageURL", QUrl::fromLocalFile(path).toString()}};
-        program->storeEvent(HYProtocolEventCommentsReceivedEventID,
-                            {{HYProtocolEventCommentDictionary, QVariantList{comment}}});
+        comments << QVariantMap{{"Comment", "Hello"}, {"UserImageURL", QUrl::fromLocalFile(path).toString()}};
+        layer->setValue(latestComments(comments), HYProtocolInputLatestComments);
         const QColor atOnce = play().pixelColor(lowest);
         const QColor movedUp = play(12).pixelColor(above);
         if (before.isValid()) {
@@ -266,6 +266,42 @@ TEST_F(ShippedLayers, AuthorsKeepTheirPicturesWhileTheListMovesUp) {
         ASSERT_TRUE(spinUntil([&] { return play().pixelColor(lowest) == color; }));
         before = color;
     }
+    QVariantMap rest = latestComments(comments);
+    QVariantList latest = rest["Latest"].toList();
+    latest.removeAt(latest.size() - 2);
+    rest["Latest"] = latest;
+    layer->setValue(rest, HYProtocolInputLatestComments);
+    EXPECT_EQ(play().pixelColor(lowest), before) << "when another one is withdrawn";
+}
+
+TEST_F(ShippedLayers, ClearedCommentsStayAwayOnAirAndOff) {
+    const QImage nothing = play();
+    const auto layer = add("Comments");
+    const auto first = layer->editSetting(), second = layer->addSetting();
+    const QString clear = "hyGroup_List__Clear_TypeSignal";
+    QVariantList comments;
+    const auto write = [&] {
+        comments << QVariantMap{{"Comment", "Hello"}};
+        layer->setValue(latestComments(comments), HYProtocolInputLatestComments);
+    };
+    write();
+    take(layer, first);
+    EXPECT_NE(play(30), nothing) << "what was written before";
+    first->scheduleSignalForInputKey(clear);
+    play();
+    EXPECT_EQ(play(), nothing);
+    take(layer, second);
+    EXPECT_EQ(play(30), nothing) << "in another variant";
+    write();
+    EXPECT_NE(play(30), nothing);
+    layer->shutdownForced(true);
+
+    preview->switchPreview(second);
+    second->scheduleSignalForInputKey(clear);
+    drawPreview();
+    preview->switchPreview(nullptr);
+    take(layer, second);
+    EXPECT_EQ(play(30), nothing) << "cleared off air";
 }
 
 TEST_F(ShippedLayers, WhatTheUserAllowsIsCalledWhileItsLayerIsOnAir) {

@@ -1,5 +1,6 @@
 #include "app/core/rendering/compositions/PortClasses.h"
 
+#include "app/core/rendering/compositions/LatestComments.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "platform/composition/Composition.h"
 #include "platform/composition/Port.h"
@@ -65,6 +66,7 @@ static QSet<QString> fedNames(const PortClasses& classes) {
                         HYProtocolInputCompositedLayersImage,
                         HYProtocolInputEvents,
                         HYProtocolInputLiveComment,
+                        HYProtocolInputLatestComments,
                         HYProtocolInputLeavingPictures,
                         CompositionInputPreviewModeKey,
                         HYProtocolInputKeyboardModifierShift,

@@ -4,6 +4,7 @@
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/rendering/templates/HYFilterTemplate.h"
 #include "app/core/rendering/templates/HYProtocolCompositionTemplate.h"
+#include "app/core/rendering/tests/Comments.h"
 #include "platform/composition/PlugInHost.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/Files.h"
@@ -124,8 +125,6 @@ TEST_F(ShippedCompositions, LayersTellEditorsAndListsWhatTheyAre) {
 TEST_F(ShippedCompositions, LayersGoOnAirAndOff) {
     const QImage picture = filled({64, 36}, Qt::red);
     const QVariantMap comment{{"UserName", "Ada"}, {"Comment", "Hello"}};
-    const QVariantMap event{{HYProtocolEventID, HYProtocolEventCommentsReceivedEventID},
-                            {HYProtocolEventCommentDictionary, QVariantList{comment}}};
     for (const auto& layer : templates<HYProtocolCompositionTemplate>("Compositions")) {
         SCOPED_TRACE(qPrintable(layer->name()));
         const auto renderer = make<HYProtocolRenderer>(layer);
@@ -137,17 +136,14 @@ TEST_F(ShippedCompositions, LayersGoOnAirAndOff) {
             set(sourceInformationKey(key, HYProtocolSuffixRemainingTime), 7.0);
         }
         set(HYProtocolInputLiveComment, comment);
+        set(HYProtocolInputLatestComments, vela::testing::latestComments({comment}));
         set("hyGroup_Meter__Show", true);
         set("hyGroup_Time__Stay_TypeDuration", 9.0);
         double time = 10;
         EXPECT_FALSE(draws(*renderer, time, full)) << "before it is on air";
 
         set(HYProtocolInputOnAir, true);
-        set(HYProtocolInputEvents, QVariantList{event});
-        for (const double end = time + 2; time < end; time += 0.04) {
-            draws(*renderer, time);
-            set(HYProtocolInputEvents, {});
-        }
+        for (const double end = time + 2; time < end; time += 0.04) draws(*renderer, time);
         const bool isSeen = draws(*renderer, time);
         EXPECT_EQ(isSeen, layer->name() != "Automation");
         const QVariant rest = renderer->valueForOutputKey(HYProtocolOutputTimeRemaining);
@@ -382,16 +378,14 @@ TEST_F(ShippedCompositions, CommentsMoveUpWithoutAJump) {
     renderer->setValue(2, "hyGroup_List__Count");
     renderer->setValue(true, HYProtocolInputOnAir);
     QImage before;
+    QVariantList comments;
     for (int arrival = 0; arrival < 4; ++arrival) {
-        const QVariantMap comment{{"UserName", "Ada"}, {"Comment", QString::number(arrival)}};
-        const QVariantMap event{{HYProtocolEventID, HYProtocolEventCommentsReceivedEventID},
-                                {HYProtocolEventCommentDictionary, QVariantList{comment}}};
-        renderer->setValue(QVariantList{event}, HYProtocolInputEvents);
+        comments << QVariantMap{{"UserName", "Ada"}, {"Comment", QString::number(arrival)}};
+        renderer->setValue(vela::testing::latestComments(comments), HYProtocolInputLatestComments);
         const QImage then = pictureOf(*renderer, 2 * arrival);
         if (arrival > 0) {
             EXPECT_LE(difference(before, then), 8) << arrival;
         }
-        renderer->setValue({}, HYProtocolInputEvents);
         before = pictureOf(*renderer, 2 * arrival + 1.99);
         EXPECT_GT(difference(before, then), 50) << arrival;
     }
@@ -402,10 +396,9 @@ TEST_F(ShippedCompositions, NoFrameWaitsForTheFontsOfAComment) {
         const auto renderer = layerNamed(file);
         const auto pictureWith = [&](const QString& text) {
             const QVariantMap comment{{"UserName", "Ada"}, {"Comment", text}};
-            const QVariantMap event{{HYProtocolEventID, HYProtocolEventCommentsReceivedEventID},
-                                    {HYProtocolEventCommentDictionary, QVariantList{comment}}};
-            file == "Comment" ? renderer->setValue(comment, HYProtocolInputLiveComment)
-                              : renderer->setValue(QVariantList{event}, HYProtocolInputEvents);
+            file == "Comment"
+                ? renderer->setValue(comment, HYProtocolInputLiveComment)
+                : renderer->setValue(vela::testing::latestComments({comment}), HYProtocolInputLatestComments);
             return pictureOf(*renderer, 0);
         };
         renderer->setValue(true, HYProtocolInputPreviewMode); // nothing moves

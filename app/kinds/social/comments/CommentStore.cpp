@@ -5,10 +5,12 @@
 #include "app/core/layers/LayerStack.h"
 #include "app/core/layers/templates/HYLayerTemplateRepository.h"
 #include "app/core/rendering/compositions/HYFilter.h"
+#include "app/core/rendering/compositions/LatestComments.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/HYSource.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
+#include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
@@ -26,6 +28,7 @@ const bool added = addShowAttachment<CommentStore>();
 // An event like HYProtocolEventCommentsReceivedEventID, for comments that the platform has taken back.
 const QString CommentsRemovedEventID = QStringLiteral("com.nemba.velacast.comments.removed");
 constexpr double readingTime = 3.5; // s; in the first and last of them a list moves
+constexpr int mostListed = 24;
 
 const QString ListLayer = QStringLiteral("com.nemba.velacast.layer.comments");
 const QString SingleLayer = QStringLiteral("com.nemba.marbeck.layer.comment");
@@ -36,9 +39,8 @@ void trace(const char* method, const QString& text, std::source_location place =
             QStringLiteral("\nCOMMENTS\nMETHOD %1:%2\n\t%3\n").arg(method, QString::number(place.line()), text));
 }
 
-void assign(const Ref<HYComment>& comment, HYProtocolRenderer& renderer) {
-    if (!renderer.inputKeys().contains(HYProtocolInputLiveComment)) return;
-    renderer.setValue(comment ? comment->dictionaryRepresentation() : QVariant(), HYProtocolInputLiveComment);
+void feed(HYProtocolRenderer& renderer, const QString& key, const QVariant& value) {
+    if (renderer.inputKeys().contains(key)) renderer.setValue(value, key);
 }
 
 } // namespace
@@ -48,7 +50,9 @@ void CommentStore::setup() {
         this, HYDocumentDidAddLayersNotification, show().get(),
         [this](Notification& heard) {
             const auto layers = fromVariant<QList<Ref<HYVideoLayer>>>(heard.userInfo.value(HYDocumentLayerUserInfoKey));
-            if (layers) assignLiveComment(*layers);
+            if (!layers) return;
+            for (const QString& key : {HYProtocolInputLiveComment, HYProtocolInputLatestComments})
+                feedLayers(*layers, key);
         },
         dispatch_async_to_main_if_needed);
 }
@@ -88,9 +92,11 @@ void CommentStore::removeComments(std::function<bool(const HYComment&)> which) {
             if (comment == self->liveComment()) self->switchLive(nullptr);
             self->commentsByHash_.remove(comment->hash(), comment);
             self->untold_.removeOne(comment);
+            self->receivedAt_.remove(comment.get());
             self->comments.removeAt(index);
             self->tellLayers(CommentsRemovedEventID, {comment});
         }
+        self->feedShow(HYProtocolInputLatestComments);
     });
 }
 
@@ -104,6 +110,12 @@ void CommentStore::tellOfNewComments() {
         return;
     }
     toldAt_ = hostSeconds();
+    for (const auto& comment : std::as_const(untold_)) {
+        lastReceived_ = std::max(lastReceived_ + 0.001, secondsSince2001(QDateTime::currentDateTimeUtc()));
+        receivedAt_.insert(comment.get(), lastReceived_);
+    }
+    total_ += untold_.size();
+    feedShow(HYProtocolInputLatestComments);
     tellLayers(HYProtocolEventCommentsReceivedEventID, std::exchange(untold_, {}));
 }
 
@@ -127,22 +139,43 @@ void CommentStore::switchLive(const Ref<HYComment>& comment) {
     if (const Ref<HYComment> before = liveComment) before->isLive = false;
     if (comment) comment->isLive = true;
     liveComment = comment;
+    feedShow(HYProtocolInputLiveComment);
+}
+
+QVariant CommentStore::valueFor(const QString& inputKey) const {
+    if (inputKey == HYProtocolInputLiveComment)
+        return liveComment() ? liveComment()->dictionaryRepresentation() : QVariant();
+    QVariantList latest;
+    for (const auto& comment : comments()) {
+        const auto received = receivedAt_.find(comment.get());
+        if (received == receivedAt_.end()) continue; // its turn has still to come
+        QVariantMap entry = comment->dictionaryRepresentation();
+        entry["Received"] = *received;
+        latest.prepend(entry);
+        if (latest.size() == mostListed) break;
+    }
+    return QVariantMap{{"Latest", latest}, {"Total", total_}};
+}
+
+void CommentStore::feedShow(const QString& inputKey) const {
     const auto document = show();
     if (!document) return;
-    if (document->layers) assignLiveComment(document->layers->layers());
+    if (document->layers) feedLayers(document->layers->layers(), inputKey);
     if (!document->sourceRepository) return;
+    const QVariant value = valueFor(inputKey);
     for (const auto& source : document->sourceRepository->sources()) {
-        if (const auto composition = source->composition()) assign(comment, *composition);
-        for (const auto& filter : source->filters()) assign(comment, *filter);
+        if (const auto composition = source->composition()) feed(*composition, inputKey, value);
+        for (const auto& filter : source->filters()) feed(*filter, inputKey, value);
     }
 }
 
-// The variants get it from their layer, and are named after it.
-void CommentStore::assignLiveComment(const QList<Ref<HYVideoLayer>>& layers) const {
+// The variants get both from their layer, and are named after the live one.
+void CommentStore::feedLayers(const QList<Ref<HYVideoLayer>>& layers, const QString& inputKey) const {
     for (const auto& layer : layers) {
-        if (!layer->inputKeys().contains(HYProtocolInputLiveComment)) continue;
-        assign(liveComment, *layer);
-        if (const auto stack = layer->stack()) stack->renderSettingsOnce(layer->settings());
+        if (!layer->inputKeys().contains(inputKey)) continue;
+        feed(*layer, inputKey, valueFor(inputKey));
+        const auto stack = layer->stack();
+        if (stack && inputKey == HYProtocolInputLiveComment) stack->renderSettingsOnce(layer->settings());
     }
 }
 

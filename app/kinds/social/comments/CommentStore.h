@@ -8,9 +8,9 @@ namespace vela {
 
 class HYVideoLayer;
 
-// The comments of one show, `show.attachment<CommentStore>()`. It hands them and the one that is live to the show's
-// compositions, and to those of no other show. Compositions hear of new ones together, and of the next only when these
-// could be read. Comments are not saved. Changed on the main thread.
+// The comments of one show, `show.attachment<CommentStore>()`. It hands the latest and the one that is live to the
+// show's compositions, and to those of no other show. Compositions get new ones together, and the next only when these
+// could be read; what is taken out goes at once. Comments are not saved. Changed on the main thread.
 class CommentStore : public ShowAttachment {
 public:
     using ShowAttachment::ShowAttachment;
@@ -44,13 +44,19 @@ private:
     void addComment(const Ref<HYComment>& comment);
     void tellOfNewComments();
     void tellLayers(const QString& event, const QList<Ref<HYComment>>& comments) const;
-    void assignLiveComment(const QList<Ref<HYVideoLayer>>& layers) const;
+    // Both write the value of that input, for the live comment or the latest ones, wherever it is.
+    void feedShow(const QString& inputKey) const;
+    void feedLayers(const QList<Ref<HYVideoLayer>>& layers, const QString& inputKey) const;
+    QVariant valueFor(const QString& inputKey) const;
     bool hasLayer(const QString& compositionIdentifier) const;
     void insertLayer(const QString& compositionIdentifier);
 
     QMultiHash<size_t, Ref<HYComment>> commentsByHash_;
-    QList<Ref<HYComment>> untold_; // of which the compositions have still to hear
-    double toldAt_ = -INFINITY;    // in the host's seconds
+    QList<Ref<HYComment>> untold_;               // of which the compositions have still to hear
+    double toldAt_ = -INFINITY;                  // in the host's seconds
+    QHash<const HYComment*, double> receivedAt_; // of those that the compositions have got, in seconds since 2001
+    double lastReceived_ = 0;
+    qsizetype total_ = 0; // that the compositions have got, also what was taken out since
     Timer nextTelling_;
     Token layersObservation_;
 };

@@ -114,3 +114,20 @@ TEST_F(Comments, NewOnesReachTheListLayerAndLeaveIt) {
     store->removeComments([](const HYComment&) { return true; });
     EXPECT_TRUE(comesToBePlain(*show, true));
 }
+
+TEST_F(Comments, TheListShowsWhatIsThereWhenItGoesOnAir) {
+    const auto show = smallShow();
+    const auto store = show->attachment<CommentStore>();
+    const auto insult = written("Before its layer");
+    store->addComments({insult});
+    store->insertCommentsLayer();
+    EXPECT_TRUE(comesToBePlain(*show, false));
+    const auto layer = show->layers->layers().first();
+    layer->changeLiveSetting(nullptr);
+    ASSERT_TRUE(spinUntil([&] { return layer->liveState() == HYLiveState::Off; }, 30000));
+    store->removeComments([&](const HYComment& each) { return &each == insult.get(); });
+    layer->changeLiveSetting(layer->editSetting());
+    const uint64_t entered = show->programRenderingEngine->totalFrameCount() + 60;
+    ASSERT_TRUE(spinUntil([&] { return show->programRenderingEngine->totalFrameCount() > entered; }, 30000));
+    EXPECT_TRUE(comesToBePlain(*show, true));
+}
