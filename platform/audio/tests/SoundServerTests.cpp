@@ -158,6 +158,7 @@ TEST(SoundServerNames, AreTakenAsTheServerTellsThem) {
             return output && input ? output->outputChannels * input->inputChannels : 0;
         };
         ASSERT_TRUE(spinUntil([&] { return channels() == 4; }, Patience));
+        if (uid == inputUid) continue; // not every session manager lets others record from one
         std::atomic<bool> isHeard{false};
         const auto playing =
             devices.run(devices.deviceForUid(uid)->id, AudioDevices::Output, [](auto&, uint32_t frames, auto& list) {

@@ -1,9 +1,12 @@
 #include "app/kinds/writers/views/HYRecordingsViewController.h"
 
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
+#include "app/core/show/RecordingNotification.h"
 #include "app/kinds/writers/recording/HYRecordingManager.h"
 #include "app/kinds/writers/views/HYRecordingCellView.h"
 #include "app/kinds/writers/views/RecordingPreview.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/MainThread.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/InstalledApplication.h"
@@ -153,6 +156,15 @@ void HYRecordingsViewController::viewDidLoad() {
     recordingsView_->setSource(this);
     token_ = HYRecordingManager::sharedManager().arrangedObjects.observe(
         this, [this](const Change&) { listDidChange(); }, New | Initial);
+    // What is still being written tells no length yet.
+    closing_ = NotificationCenter::shared().observe(
+        this, HYFileWriterOutputDestinationDidStopNotification, nullptr,
+        [this](Notification& told) {
+            const QUrl url = told.userInfo.value(HYFileWriterOutputDestinationDidStopNotificationURLKey).toUrl();
+            const auto entry = std::ranges::find(entries_, url, urlOf);
+            if (entry != entries_.end() && recordingsView_) recordingsView_->reloadItem(*entry);
+        },
+        dispatch_async_to_main_if_needed);
 }
 
 void HYRecordingsViewController::listDidChange() {

@@ -42,7 +42,7 @@ private:
     Ref<RecordingPreview> preview_;
     Ref<WindowController> previewWindow_; // made with the first preview
     QList<Ref<Object>> entries_;
-    Token token_;
+    Token token_, closing_;
 };
 
 } // namespace vela

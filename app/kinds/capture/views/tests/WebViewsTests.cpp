@@ -65,7 +65,9 @@ TEST_F(WebViews, APagesQuestionIsAnsweredByItsUser) {
     WebPage& page = *source->pageHost()->page();
     page.evaluate("document.querySelector('div').onclick = function() {"
                   "    if (confirm('Reset?')) this.style.background = '#0f0';"
-                  "    document.body.style.background = '#0f0'; }");
+                  "    document.body.style.background = '#0f0'; };"
+                  "document.body.style.background = '#f00'"); // a click must not overtake that
+    ASSERT_TRUE(shows({200, 50}, red));
     const auto press = [&] { QTest::mouseClick(page.view()->focusProxy(), Qt::LeftButton, {}, {50, 50}); };
     auto* yes = page.view()->window()->findChild<QAbstractButton*>("agree:");
     press();
