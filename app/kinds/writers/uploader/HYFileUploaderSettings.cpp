@@ -19,7 +19,6 @@
 #include "platform/ui/Desktop.h"
 
 #include <QFileInfo>
-#include <numeric>
 
 namespace vela {
 
@@ -85,7 +84,7 @@ void HYFileUploaderSettings::serviceDidChange(const Ref<HYFileUploaderService>& 
     const auto service = uploadService();
     if (service == before) return;
     if (before) before->cancelUploadWithError({});
-    sent_.clear();
+    sent_ = 0;
     serviceTokens_.clear();
     if (!service) return;
 
@@ -134,14 +133,13 @@ QStringList HYFileUploaderSettings::keyPathsAffecting(const QString& key) const 
 // ---- Uploading
 
 void HYFileUploaderSettings::followRecording(const Recording& recording) {
-    const bool isAnother = std::exchange(recording_, recording).number != recording.number;
-    if (isAnother) uploadSucceeded = false;
-    if (isAnother) sent_.clear();
+    if (std::exchange(recording_, recording).number != recording.number) uploadSucceeded = false;
     lastRecordingURLoutput = recording.last().toLocalFile();
-    const auto noteSizes = [this, count = recording.files.size()](const QHash<QUrl, qint64>& sizes) {
-        const auto all = sizes.values();
-        const qint64 bytes = std::accumulate(all.begin(), all.end(), qint64(0));
-        sizes_ = sizes;
+    const auto noteSizes = [this, recording](const QHash<QUrl, qint64>& sizes) {
+        sizes_.insert(sizes);
+        if (recording_ != recording) return;
+        const qint64 bytes = bytesOf(recording.files);
+        const auto count = recording.files.size();
         lastRecordingFileSize = bytes;
         lastRecordingFileSizeString = HYMovieUtilities::sharedUtilities().displayValueForFileSize(bytes) +
                                       (count > 1 ? QStringLiteral(" in %1 files").arg(count) : QString());
@@ -152,9 +150,8 @@ void HYFileUploaderSettings::followRecording(const Recording& recording) {
         return sizes;
     };
     const auto sizes = lookAtFile(lastRecordingURLoutput, Seconds(0), measure,
-                                  [weak = weakOf(this), noteSizes, recording](const QHash<QUrl, qint64>& late) {
-                                      if (const auto self = weak.lock(); self && self->recording_ == recording)
-                                          noteSizes(late);
+                                  [weak = weakOf(this), noteSizes](const QHash<QUrl, qint64>& late) {
+                                      if (const auto self = weak.lock()) noteSizes(late);
                                   });
     noteSizes(sizes.value_or(QHash<QUrl, qint64>()));
     lastRecordingURL = recording.last();
@@ -180,8 +177,7 @@ bool HYFileUploaderSettings::start() {
         beep();
         return false;
     }
-    toSend_ = recording_.files;
-    toSend_.removeIf([this](const QUrl& file) { return sent_.contains(file); });
+    if (std::exchange(uploading_, recording_).number != recording_.number) sent_ = 0;
     if (!sendNext()) return false;
     fractionCompleted = 0;
     currentUploadFileSize = lastRecordingFileSize();
@@ -194,17 +190,15 @@ bool HYFileUploaderSettings::start() {
 
 bool HYFileUploaderSettings::sendNext() {
     const auto service = uploadService();
-    const QUrl next = toSend_.value(0);
+    const QUrl next = uploading_.files.value(sent_);
     if (!service || !service->startUpload(next.toLocalFile())) return false;
-    toSend_.removeFirst();
     currentlyUploadingURL = next;
     return true;
 }
 
 void HYFileUploaderSettings::fileWasSent() {
-    sent_.append(currentlyUploadingURL());
-    if (toSend_.isEmpty()) {
-        sent_.clear(); // whoever starts it once more wants all of it again
+    if (++sent_ == uploading_.files.size()) {
+        sent_ = 0; // whoever starts it once more wants all of it again
         endUpload(true, {});
     } else if (!sendNext()) {
         endUpload(false, uploadError(-1, "The next file of the recording can't be sent."));
@@ -215,11 +209,16 @@ void HYFileUploaderSettings::stop() {
     if (const auto service = uploadService()) service->cancelUploadWithError({});
 }
 
+qint64 HYFileUploaderSettings::bytesOf(const QList<QUrl>& files) const {
+    qint64 bytes = 0;
+    for (const QUrl& file : files) bytes += sizes_.value(file);
+    return bytes;
+}
+
 void HYFileUploaderSettings::updateProgress(double ofFile) {
-    qint64 done = 0;
-    for (const QUrl& file : std::as_const(sent_)) done += sizes_.value(file);
-    const double all = double(lastRecordingFileSize()), present = double(sizes_.value(currentlyUploadingURL()));
-    const double fraction = all > 0 ? (double(done) + ofFile * present) / all : ofFile;
+    const QList<QUrl>& files = uploading_.files;
+    const double all = double(bytesOf(files)), present = double(sizes_.value(files.value(sent_)));
+    const double fraction = all > 0 ? (double(bytesOf(files.first(sent_))) + ofFile * present) / all : ofFile;
     fractionCompleted = fraction;
     const auto bytes = qint64(double(currentUploadFileSize()) * fraction);
     if (initialUploadedBytes_ == 0) {
@@ -236,7 +235,7 @@ void HYFileUploaderSettings::updateProgress(double ofFile) {
 }
 
 void HYFileUploaderSettings::endUpload(bool hasSucceeded, const Error& error) {
-    uploadSucceeded = hasSucceeded;
+    uploadSucceeded = hasSucceeded && uploading_.number == recording_.number; // else another has ended meanwhile
     currentlyUploadingURL = QUrl();
     if (uploadDidEnd) uploadDidEnd(error);
 }

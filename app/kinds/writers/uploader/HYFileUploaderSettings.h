@@ -43,7 +43,7 @@ public:
     Property<double> fractionCompleted{this, "fractionCompleted"};
     Property<QString> currentUploadSpeedString{this, "currentUploadSpeedString"};
     Property<QString> remainingTimeString{this, "remainingTimeString"};
-    Property<bool> uploadSucceeded{this, "uploadSucceeded"};
+    Property<bool> uploadSucceeded{this, "uploadSucceeded"}; // that of the last recording
     // For the output, after the values above are right. No error and no success: the user has stopped it.
     std::function<void(const Error&)> uploadDidEnd;
 
@@ -68,12 +68,14 @@ private:
     void followRecording(const Recording& recording);
     bool sendNext();
     void fileWasSent();
-    void updateProgress(double fraction);
+    qint64 bytesOf(const QList<QUrl>& files) const;
+    void updateProgress(double ofFile);
     void endUpload(bool hasSucceeded, const Error& error);
 
-    Recording recording_;
-    QHash<QUrl, qint64> sizes_; // of its files
-    QList<QUrl> toSend_, sent_;
+    Recording recording_;             // the last one
+    Recording uploading_;             // which is sent, or was; others may end meanwhile
+    qsizetype sent_ = 0;              // of its files
+    QHash<QUrl, qint64> sizes_;       // of the files of both
     qint64 initialUploadedBytes_ = 0; // when the speed began to be measured
     double initialTimestamp_ = 0;
     std::vector<Token> tokens_, serviceTokens_;

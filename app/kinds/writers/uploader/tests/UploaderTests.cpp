@@ -29,9 +29,10 @@ struct Uploader : AccountsTest {
         settings->updateUploadServiceWithServiceIdentifier(Service::identifier, account);
         return std::dynamic_pointer_cast<Service>(settings->uploadService());
     }
-    void record() {
+    void record() { record(recording); }
+    static void record(const QString& path) {
         NotificationCenter::shared().post(HYFileWriterOutputDestinationDidStopNotification, nullptr,
-                                          {{"URL", QUrl::fromLocalFile(recording)}});
+                                          {{"URL", QUrl::fromLocalFile(path)}});
     }
     bool hasIssue() const { return output->troubles->callsForUser(); }
     bool upload() {
@@ -84,6 +85,26 @@ TEST_F(Uploader, ARecordingThatLiesInTheFolderAlreadyStaysThere) {
     EXPECT_TRUE(upload());
     EXPECT_EQ(settings->lastRecordingURL().toLocalFile(), recording);
     EXPECT_EQ(*readFile(recording), film);
+}
+
+TEST_F(Uploader, ARecordingThatEndsMeanwhileDoesNotPassForTheOneThatWasSent) {
+    const QString next = home.filePath("Next.mov");
+    ASSERT_TRUE(writeFileAtomically(next, "next"));
+    choose<Folder>()->folderPath = target.path();
+    record();
+    output->start();
+    ASSERT_TRUE(settings->isUploading());
+    record(next);
+    ASSERT_TRUE(spinUntil([&] { return !output->isLive(); }, 30000));
+    EXPECT_EQ(*readFile(copy), film);
+    EXPECT_EQ(settings->fractionCompleted(), 1);
+    EXPECT_EQ(settings->lastRecordingURL().toLocalFile(), next);
+    EXPECT_FALSE(settings->uploadSucceeded() || hasIssue());
+
+    output->start();
+    ASSERT_TRUE(spinUntil([&] { return !output->isLive(); }, 30000));
+    EXPECT_TRUE(settings->uploadSucceeded());
+    EXPECT_EQ(*readFile(target.filePath("Next.mov")), "next");
 }
 
 TEST_F(Uploader, SaysThatTheFolderHasGoneAndTakesItBack) {
