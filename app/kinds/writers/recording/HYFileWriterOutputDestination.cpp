@@ -3,6 +3,7 @@
 #include "app/base/files/HYMovieUtilities.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/outputs/HYOutputDestinationError.h"
+#include "app/core/show/Show.h"
 #include "app/kinds/writers/recording/GoingOn.h"
 #include "app/kinds/writers/recording/HYRecordingManager.h"
 #include "libs/foundation/Paths.h"
@@ -154,8 +155,7 @@ void HYFileWriterOutputDestination::endRun(const Error& reason, bool goesOn, con
     take->isOver = !goesOn;
     const auto dispatcher = outputDispatcher();
     if (!dispatcher) { // the next file could not begin, or was not to
-        if (isInShow() && take->isOver && take->closing == 0 && !take->files.isEmpty())
-            fileDidClose(*take, take->files.size());
+        if (take->isOver && take->closing == 0 && !take->files.isEmpty()) fileDidClose(*take, take->files.size());
         return FileOutputDestination::endRun(reason, goesOn, ended);
     }
 
@@ -174,12 +174,12 @@ void HYFileWriterOutputDestination::endRun(const Error& reason, bool goesOn, con
     const bool wasDiskGone = isDiskGone(reason);
     if (wasDiskGone) dispatcher->setDelegate({});
     ++take->closing;
-    stopRun([self = refOf(this), take, files, reason, wasDiskGone, announces = isInShow()](const Result<void>& closed) {
+    stopRun([self = refOf(this), take, files, reason, wasDiskGone](const Result<void>& closed) {
         --take->closing;
         if (!closed && closed.error() != reason && !wasDiskGone) self->logError(closed.error());
         const QUrl file = take->files[files - 1];
         HYRecordingManager::sharedManager().recordingDidEnd(file, !wasDiskGone && !isDiskGone(closed.error()));
-        if (announces) self->fileDidClose(*take, files);
+        self->fileDidClose(*take, files);
     });
     recordSettings()->folderInUse = QString();
     if (!reason && isElsewhere_)
@@ -204,7 +204,9 @@ QVariantMap HYFileWriterOutputDestination::toldOf(const Take& take, qsizetype fi
 void HYFileWriterOutputDestination::fileDidClose(const Take& take, qsizetype files) {
     const auto announce = [self = refOf(this)](const QVariantMap& told) {
         NotificationCenter::shared().post(HYFileWriterOutputDestinationDidStopNotification, self.get(), told);
-        if (told[RecordingIsWholeKey].toBool() &&
+        const auto show = self->context()->document();
+        const bool isOpen = show && !show->documentIsClosing(); // who closes a show wants no further window
+        if (isOpen && told[RecordingIsWholeKey].toBool() &&
             UserDefaults::standard().boolValue("RecentRecordingsWindowShowAutomatically"))
             Actions::send("showRecordings:", {.representedObject = toVariant(Ref<Object>(self))});
     };

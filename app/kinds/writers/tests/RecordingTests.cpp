@@ -10,6 +10,7 @@
 #include "platform/media/CutOffMovie.h"
 #include "platform/testing/AllDisks.h"
 #include "platform/testing/SilentVolume.h"
+#include "platform/ui/Actions.h"
 
 #include <QProcess>
 #include <csignal>
@@ -436,15 +437,30 @@ TEST_F(Recording, AStopEndsTheWaitForADiskThatSleeps) {
     EXPECT_FALSE(spinUntil([&] { return film->isActive() || images->lastImageURL().isValid(); }, 1500));
 }
 
-TEST_F(Recording, ClosingTheShowLeavesAWholeFileAndAnnouncesNone) {
-    const Recorder output = addRecording();
-    output->start();
-    ASSERT_TRUE(records(output, 10));
-    const auto dispatcher = output->outputDispatcher();
-    show->close();
-    ASSERT_TRUE(eventually([&] { return dispatcher->secondsRunning() == 0; }));
-    EXPECT_EQ(probe(folder.filePath("Take.mov"), "stream=nb_frames").value(0).toUInt(), dispatcher->frameCounter());
-    EXPECT_EQ(closed, QStringList());
+TEST_F(Recording, EndsWholeAndIsAnnouncedWhenItsOutputOrItsShowGoes) {
+    struct : Responder {
+        using Responder::addAction;
+    } application;
+    int windows = 0;
+    application.addAction("showRecordings:", [&](auto&) { ++windows; });
+    Actions::addApplicationResponder(&application);
+    UserDefaults::standard().setValue("RecentRecordingsWindowShowAutomatically", true);
+    const Token end([&] {
+        Actions::removeApplicationResponder(&application);
+        UserDefaults::standard().remove("RecentRecordingsWindowShowAutomatically");
+    });
+    for (const bool showGoes : {false, true}) {
+        SCOPED_TRACE(showGoes);
+        const Recorder output = addRecording();
+        output->start();
+        ASSERT_TRUE(records(output, 10));
+        const QString path = output->lastFileRecordingURL().toLocalFile();
+        const auto dispatcher = output->outputDispatcher();
+        showGoes ? show->close() : manager->removeOutputDestination(output);
+        ASSERT_TRUE(eventually([&] { return closed.contains(path); }));
+        EXPECT_EQ(probe(path, "stream=nb_frames").value(0).toUInt(), dispatcher->frameCounter());
+        EXPECT_EQ(windows, 1) << "none for who closes the show";
+    }
 }
 
 TEST_F(Recording, EachLevelOfShortRoomIsToldOnce) {
