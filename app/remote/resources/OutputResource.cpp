@@ -70,11 +70,14 @@ ApiType::Action switching(std::optional<bool> isLive) {
     };
 }
 
-Token holdUntilFileIsClosed(const ApiObject& object, const QString& action, const Block& release) {
+Token holdUntilRecordingIsClosed(const ApiObject& object, const QString& action, const Block& release) {
     const auto output = std::dynamic_pointer_cast<HYWriterOutputDestination>(object.object);
     if (action == "setLive" || !output || !output->hasKey(LastRecordingKey) || !output->outputDispatcher()) return {};
     return NotificationCenter::shared().observe(output.get(), HYFileWriterOutputDestinationDidStopNotification,
-                                                output.get(), [release](Notification&) { release(); });
+                                                output.get(), [release](Notification& told) {
+                                                    if (told.userInfo.value(RecordingIsWholeKey, true).toBool())
+                                                        release();
+                                                });
 }
 
 // Settings tell through their summary of every field. Those of their encoders are told by the undo step that they make.
@@ -126,7 +129,7 @@ const bool added = addApiType({
             return Result<void>();
         },
     .actions = {{"setLive", switching(true)}, {"setOff", switching(false)}, {"toggleLive", switching({})}},
-    .holdAnswer = holdUntilFileIsClosed,
+    .holdAnswer = holdUntilRecordingIsClosed,
     .observeMembers =
         [](const ApiObject& show, const Block& changed) {
             return observeKeyPaths(*show.document()->outputDestinationManager, {"outputDestinations"}, changed);

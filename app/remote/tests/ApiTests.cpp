@@ -1,11 +1,14 @@
 #include "RemoteTest.h"
 #include "app/core/layers/HYVideoLayerSetting.h"
 #include "app/core/layers/LayerStack.h"
+#include "app/core/outputs/HYOutputDestination.h"
 #include "app/core/rendering/templates/HYFilterTemplateRepository.h"
+#include "app/core/show/RecordingNotification.h"
 #include "app/core/sources/base/InputUndo.h"
 #include "app/core/sources/base/SourceFilters.h"
 #include "app/kinds/devices/HYDeviceManager.h"
 #include "app/remote/server/RemoteExchange.h"
+#include "platform/object/NotificationCenter.h"
 #include "platform/testing/LateFiles.h"
 
 #include <QElapsedTimer>
@@ -251,6 +254,28 @@ TEST_F(Api, BindsSourcesAndGivesTheirPictures) {
     EXPECT_EQ(filter.attribute("input-values"), R"({"radius":7})");
     EXPECT_EQ(filter.attribute("input-descriptions/0/inputs/0/key"), "\"radius\"");
     EXPECT_EQ(filter["data/relationships/source/data/id"], id);
+}
+
+TEST_F(Api, ARecordingIsStoppedWhenAllItsFilesAreClosed) {
+    const QString type = "com.nemba.velaCast.outputDestination.fileRecording";
+    const QString recording =
+        ask("POST", D + "/output-destinations",
+            QString(R"({"output-destination-type": "%1", "settings": {"location": "%2"}})").arg(type, folder.path()))
+            .self();
+    ask("POST", recording + "/setLive");
+    ASSERT_TRUE(comesToBe(recording, "live"));
+    auto& center = NotificationCenter::shared();
+    bool isWhole = false;
+    const Token stopped = center.observe(HYOutputDestinationDidStopNotification, [&](Notification& stop) {
+        // As an earlier file does whose disk was slow.
+        center.post(HYFileWriterOutputDestinationDidStopNotification, stop.sender.get(),
+                    {{RecordingIsWholeKey, false}});
+    });
+    const Token closed = center.observe(HYFileWriterOutputDestinationDidStopNotification, [&](Notification& told) {
+        isWhole = told.userInfo[RecordingIsWholeKey].toBool();
+    });
+    EXPECT_EQ(ask("POST", recording + "/setOff").status, 200);
+    EXPECT_TRUE(isWhole);
 }
 
 TEST_F(Api, StreamsPicturesUntilTheShowCloses) {
