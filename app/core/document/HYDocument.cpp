@@ -368,7 +368,8 @@ void HYDocument::askWhetherToGoOffAir(Answer then) {
                 {"Continue Show", "Close Document"});
     alert.style = Alert::Critical;
     alert.defaultButton = alert.cancelButton = 0; // who came here by mistake presses Escape
-    questions_->ask(alert, [then = std::move(then)](int answer) { then(answer == Alert::SecondButton); });
+    const auto answered = [then = std::move(then)](int answer) { then(answer == Alert::SecondButton); };
+    questions_->ask(alert, answered, closing_.get());
 }
 
 bool HYDocument::hasToAskBeforeClosing() const {

@@ -58,21 +58,24 @@ void ShowClosing::goOn() {
     askAboutChanges();
 }
 
+void ShowClosing::askUser(const Alert& alert, const std::function<void(int)>& answered) {
+    document_.questions().ask(alert, whileAsking(answered), this);
+}
+
 void ShowClosing::askAboutChanges() {
     const Alert alert(
         QStringLiteral("Do you want to save the changes made to the document \"%1\"?").arg(document_.displayName()),
         "Your changes will be lost if you don't save them.",
         {document_.fileURL().isEmpty() ? "Save…" : "Save", "Cancel", "Don't Save"});
-    document_.questions().ask(alert, whileAsking([this](int answer) {
-                                  answer == Alert::FirstButton ? save() : finish(answer == Alert::ThirdButton);
-                              }));
+    askUser(alert,
+            [this](int answer) { answer == Alert::FirstButton ? save() : finish(answer == Alert::ThirdButton); });
 }
 
 void ShowClosing::askAboutReverting() {
     const Alert alert(
         QStringLiteral("Do you want to revert the document \"%1\" to the saved version?").arg(document_.displayName()),
         "Your current changes will be lost.", {"Revert", "Cancel"});
-    document_.questions().ask(alert, whileAsking([this](int answer) { finish(answer == Alert::FirstButton); }));
+    askUser(alert, [this](int answer) { finish(answer == Alert::FirstButton); });
 }
 
 void ShowClosing::save() {
@@ -96,6 +99,7 @@ void ShowClosing::stopWatching() {
     looks_ = {};
     saveEnded_ = {};
     Alert::withdraw(std::exchange(progress_, {}));
+    document_.questions().withdraw(this);
 }
 
 void ShowClosing::lookAtSave() {
@@ -138,10 +142,10 @@ void ShowClosing::askAboutSilentDisk() {
             .arg(document_.displayName()),
         QStringLiteral("Saving goes on as soon as the disk answers. Until then the document stays open.") + AboutCopy,
         {"Wait", "Cancel", textOfKeeping()});
-    document_.questions().ask(alert, whileAsking([this](int answer) {
-                                  if (answer == Alert::SecondButton) finish(false);
-                                  if (answer == Alert::ThirdButton) keepCopy();
-                              }));
+    askUser(alert, [this](int answer) {
+        if (answer == Alert::SecondButton) finish(false);
+        if (answer == Alert::ThirdButton) keepCopy();
+    });
 }
 
 QString ShowClosing::textOfKeeping() const {

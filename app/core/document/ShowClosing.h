@@ -9,6 +9,7 @@
 
 namespace vela {
 
+class Alert;
 class HYDocument;
 
 // Asks the user what has to be asked before one show goes: it may be on air, have changes that are not saved, or lie on
@@ -29,6 +30,7 @@ private:
     template <typename Handler> auto whileAsking(Handler handler);
     void goOn();
     void finish(bool mayClose);
+    void askUser(const Alert& alert, const std::function<void(int response)>& answered);
     void askAboutChanges();
     void askAboutReverting();
     void save();

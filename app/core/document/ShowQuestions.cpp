@@ -24,22 +24,33 @@ QWidget* ShowQuestions::window() const {
     return windowOf(*state_);
 }
 
-void ShowQuestions::ask(Alert alert, std::function<void(int)> answered) {
-    add([alert = std::move(alert), answered = std::move(answered)](QWidget* window, const auto& isAnswered) mutable {
-        alert.beginSheet(window, [isAnswered, answered](int response, bool) {
+void ShowQuestions::ask(Alert alert, std::function<void(int)> answered, const void* asker) {
+    const auto show = [alert = std::move(alert), answered = std::move(answered)](QWidget* window,
+                                                                                 const auto& isAnswered) mutable {
+        return alert.beginSheet(window, [isAnswered, answered](int response, bool) {
             isAnswered();
             answered(response);
         });
-    });
+    };
+    add({show, asker});
+}
+
+void ShowQuestions::withdraw(const void* asker) {
+    requireMainThread();
+    std::erase_if(state_->waiting, [asker](const Question& each) { return each.asker == asker; });
+    if (!state_->isAsking || state_->asker != asker || !state_->shown) return;
+    Alert::withdraw(state_->shown);
+    goOn(state_);
 }
 
 void ShowQuestions::choosePlace(SavePanel panel, std::function<void(const QString&)> chosen) {
-    add([panel = std::move(panel), chosen = std::move(chosen)](QWidget* window, const auto& isAnswered) mutable {
+    add({[panel = std::move(panel), chosen = std::move(chosen)](QWidget* window, const auto& isAnswered) mutable {
         panel.begin(window, [isAnswered, chosen](const QString& path) {
             isAnswered();
             chosen(path);
         });
-    });
+        return nullptr;
+    }});
 }
 
 void ShowQuestions::add(Question question) {
@@ -55,11 +66,14 @@ void ShowQuestions::showNext(const std::shared_ptr<State>& state) {
     state->isAsking = true;
     const Question question = std::move(state->waiting.front());
     state->waiting.pop_front();
-    question(windowOf(*state), [state] {
-        state->isAsking = false;
-        // In the next turn, as the answer may lead to a further question, which goes first.
-        if (!state->waiting.empty()) Queue::main().async([state] { showNext(state); });
-    });
+    state->asker = question.asker;
+    state->shown = question.show(windowOf(*state), [state] { goOn(state); });
+}
+
+void ShowQuestions::goOn(const std::shared_ptr<State>& state) {
+    state->isAsking = false;
+    // In the next turn, as the answer may lead to a further question, which goes first.
+    if (!state->waiting.empty()) Queue::main().async([state] { showNext(state); });
 }
 
 } // namespace vela

@@ -16,22 +16,31 @@ class ShowQuestions {
 public:
     explicit ShowQuestions(const Ref<HYDocument>& document);
 
-    void ask(Alert alert, std::function<void(int response)> answered);
+    // Who names himself as `asker` may take back what he asks.
+    void ask(Alert alert, std::function<void(int response)> answered, const void* asker = nullptr);
+    // Takes back all that he asks and that has no answer yet. Its handlers are not called any more.
+    void withdraw(const void* asker);
     void choosePlace(SavePanel panel, std::function<void(const QString& path)> chosen);
     bool isAsking() const { return state_->isAsking; }
     // The show's window; null without one.
     QWidget* window() const;
 
 private:
-    // Shows itself on the window, and calls `isAnswered` before it hands the answer on.
-    using Question = std::function<void(QWidget* window, const std::function<void()>& isAnswered)>;
+    struct Question {
+        // Shows it on the window, and calls `isAnswered` before it hands the answer on. Null for a panel, which stays.
+        std::function<QWidget*(QWidget* window, const std::function<void()>& isAnswered)> show;
+        const void* asker = nullptr;
+    };
     struct State {
         Weak<HYDocument> document;
         std::deque<Question> waiting;
         bool isAsking = false;
+        const void* asker = nullptr; // of the one that is shown
+        QPointer<QWidget> shown;
     };
     static QWidget* windowOf(const State& state);
     static void showNext(const std::shared_ptr<State>& state);
+    static void goOn(const std::shared_ptr<State>& state);
     void add(Question question);
 
     const std::shared_ptr<State> state_; // the last answer may end the show

@@ -7,6 +7,7 @@
 #include "platform/testing/SilentVolume.h"
 #include "platform/threads/HostClock.h"
 
+#include <QApplication>
 #include <malloc.h>
 
 using namespace vela;
@@ -214,6 +215,30 @@ TEST_F(Documents, WhatBeginsWhileTheSavedShowIsReadIsEndedOnlyIfTheUserAgrees) {
         EXPECT_EQ(controller.documents(), QList{saved ? saved : show});
         controller.closeAllDocuments();
     }
+}
+
+TEST_F(Documents, WhoClosesAShowIsNotAskedAnyMoreWhetherToRevertIt) {
+    storeNewsShow();
+    const auto show = open(path);
+    show->layers->removeLayers({0});
+    endTurn();
+    Alert::setAnswerer([this](Alert& alert) {
+        asked.append(alert.messageText);
+        return std::optional<int>();
+    });
+    setHasDisplay(true);
+    show->perform("revertDocumentToSaved:", {});
+    std::optional<bool> mayClose;
+    show->canCloseDocument([&](bool may) { mayClose = may; });
+    endTurn();
+    setHasDisplay(false);
+    EXPECT_EQ(asked, (QStringList{"Do you want to revert the document \"News\" to the saved version?",
+                                  "Do you want to save the changes made to the document \"News\"?"}));
+    QWidgetList shown = QApplication::topLevelWidgets();
+    shown.removeIf([](const QWidget* each) { return !each->isVisible() || each->objectName() != "alert"; });
+    ASSERT_EQ(shown.size(), 1);
+    shown[0]->close();
+    EXPECT_EQ(mayClose, false);
 }
 
 TEST_F(Documents, ClosingAsksWhatItMust) {
