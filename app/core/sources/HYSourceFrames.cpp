@@ -3,6 +3,7 @@
 #include "app/core/rendering/HYAsyncImageBufferUploader.h"
 #include "app/core/rendering/compositions/HYFilter.h"
 #include "app/core/sources/HYSource.h"
+#include "app/core/sources/base/AwaitedSource.h"
 #include "app/core/sources/base/FrameSchedule.h"
 #include "app/core/sources/base/SourceFilters.h"
 #include "app/core/sources/base/SourceStatistics.h"
@@ -34,6 +35,7 @@ void HYSource::setVideoFrameAndApplyFilter(const VideoFrameRef& incoming) {
     const VideoFrameRef frame = compatibleFrame(incoming);
     const uint64_t ticket = schedule_->drawTicket(); // before `active` is read: a deactivation in between voids it
     unfilteredVideoFrame_ = frame;
+    if (!shouldUseFrameScheduler()) awaited_ = ticket;
     statistics_->frameDidArrive(frame ? frame->presentationTimestamp() : MediaTime(), hostTime());
     for (const auto& delegate : delegates_.all()) delegate->videoSourceDidReceiveFrame(*this, frame);
     passOn(frame, ticket);
@@ -41,7 +43,6 @@ void HYSource::setVideoFrameAndApplyFilter(const VideoFrameRef& incoming) {
 
 void HYSource::passOn(const VideoFrameRef& frame, uint64_t ticket) {
     if (!active() && shouldUseFrameScheduler()) return;
-    if (!shouldUseFrameScheduler()) awaited_ = ticket;
     const auto whenReady = [weak = weakOf(this), ticket](const VideoFrameRef& ready) {
         if (const auto self = weak.lock()) self->frameIsReady(ready, ticket);
     };
@@ -58,12 +59,16 @@ void HYSource::cycleWithLayerTime(double time, double frameDuration) {
 }
 
 void HYSource::filterAgainIfDue(double standing, double frameDuration) {
-    if (!filterChain_->isDue(standing, frameDuration)) return;
+    const auto reason = filterChain_->reasonToDraw(standing, frameDuration);
+    if (reason == SourceFilters::Reason::None) return;
+    // Who waits for the first picture gets what was changed before. What only moves has no last one.
+    const auto* onDemand = dynamic_cast<const FirstPictureOnDemand*>(this);
+    const bool isAwaited = reason == SourceFilters::Reason::Change || !onDemand || !onDemand->holdsFirstPicture();
     VideoFrameRef frame;
     do { // a new one that comes meanwhile may have had to make room for this
         const uint64_t ticket = schedule_->drawTicket();
         frame = unfilteredVideoFrame();
-        awaited_ = ticket;
+        if (isAwaited) awaited_ = ticket;
         passOn(frame, ticket);
     } while (frame != unfilteredVideoFrame());
 }

@@ -234,11 +234,9 @@ void HYProtocolRenderer::setValueForSignalInputKeysForType(bool isProgram, HYPro
 
 // ---- Rendering
 
-// Before anybody has seen its picture (no duration) it doesn't count that it moves by itself: no picture would be the
-// last. A source may draw with itself: then it is being asked already.
+// A source may draw with itself: then it is being asked already.
 bool HYProtocolRenderer::isDue(double time, double frameDuration) {
-    const bool goesOn = !isStaticContent_ && frameDuration > 0;
-    if (goesOn || hasChanged_ || wereRefusedPicturesAllowed()) return true;
+    if (hasChanged_ || wereRefusedPicturesAllowed()) return true;
     if (stateLock().isHeldByCurrentThread()) return false;
     const std::unique_lock state(stateLock(), std::try_to_lock);
     const auto hasNewData = [this](const QString& key) { return AccountInputs::hasNewData(*this, key); };

@@ -30,9 +30,9 @@ public:
 
     // Whether an input was set since the last render began.
     bool hasChanged() const { return hasChanged_; }
-    // Whether a render at that time could bring another picture than the last one: also when a source or an account has
-    // something new, and always if the composition moves by itself. Tells the sources the time, as a render does, and
-    // waits for none: while it draws, the answer is no.
+    // Whether a render at that time would show a change: also one of a source or an account. It doesn't count that the
+    // composition moves by itself. Tells the sources the time, as a render does, and waits for none: while it draws,
+    // the answer is no.
     bool isDue(double time, double frameDuration);
 
     // The input CompositionInputImageKey gets its source's picture as it is before the filters.

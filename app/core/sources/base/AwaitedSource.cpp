@@ -25,7 +25,10 @@ AwaitedSource::~AwaitedSource() {
 bool AwaitedSource::isReady() const {
     const auto* whole = dynamic_cast<const HYSource*>(source_.get());
     if (hasGivenUp_) return !whole || whole->videoFrame();
-    if (auto* onDemand = dynamic_cast<FirstPictureOnDemand*>(source_.get())) return onDemand->bringFirstPicture();
+    if (auto* onDemand = dynamic_cast<FirstPictureOnDemand*>(source_.get())) {
+        const bool isOnAir = !held_ && whole && whole->videoFrame(); // its next pictures may always be on their way
+        return isOnAir || onDemand->bringFirstPicture();
+    }
     return !whole || !whole->show() || !whole->hasVideo() || whole->videoFrame(); // "None" is in no show
 }
 

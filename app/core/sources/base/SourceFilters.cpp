@@ -162,14 +162,17 @@ double SourceFilters::timeNow() const {
     return stamp.isNumeric() ? stamp.seconds() + hostSeconds() - arrival_ : hostSeconds();
 }
 
-bool SourceFilters::isDue(double standing, double frameDuration) const {
+SourceFilters::Reason SourceFilters::reasonToDraw(double standing, double frameDuration) const {
     std::unique_lock lock(mutex_);
-    if (frame_.expired() || hostSeconds() - arrival_ < standing) return false;
-    if (usedNumber_ != chainNumber_) return true;
+    if (frame_.expired() || hostSeconds() - arrival_ < standing) return Reason::None;
+    if (usedNumber_ != chainNumber_) return Reason::Change;
     const double time = timeNow();
     const Filters filters = chain_;
     lock.unlock();
-    return std::ranges::any_of(filters, [&](const auto& filter) { return filter->isDue(time, frameDuration); });
+    if (std::ranges::any_of(filters, [&](const auto& filter) { return filter->isDue(time, frameDuration); }))
+        return Reason::Change;
+    const bool areStatic = std::ranges::all_of(filters, &HYFilter::isStaticContent);
+    return areStatic || standing == 0 ? Reason::None : Reason::Motion;
 }
 
 void SourceFilters::forgetFrame() {

@@ -54,8 +54,10 @@ public:
     // frame. From any thread; never waits.
     using Frame = std::shared_ptr<NMVideoFrame>;
     bool apply(const Frame& frame, std::function<void(const Frame&)> done);
-    // Whether they would make another picture of the last frame, if that has been standing for so many seconds.
-    bool isDue(double standing, double frameDuration) const;
+    // Why they would make another picture of the last frame, if that has been standing for so many seconds. In no time
+    // nothing moves.
+    enum class Reason { None, Motion, Change };
+    Reason reasonToDraw(double standing, double frameDuration) const;
     LayerClock clock; // of those who show the source: one of them asks for each frame
     // What is shown has not come this way.
     void forgetFrame();

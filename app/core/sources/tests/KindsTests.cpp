@@ -1,4 +1,5 @@
 #include "../../rendering/tests/Compositions.h"
+#include "ProbeSource.h"
 #include "app/base/files/HYFileRepository.h"
 #include "app/base/shell/events/Troubles.h"
 #include "app/core/rendering/NMVideoFrame.h"
@@ -8,6 +9,7 @@
 #include "app/core/show/HYShowController.h"
 #include "app/core/show/HYShowSettings.h"
 #include "app/core/show/Show.h"
+#include "app/core/sources/base/AwaitedSource.h"
 #include "app/core/sources/base/SourceFilters.h"
 #include "app/core/sources/kinds/HYCompositionVideoSource.h"
 #include "app/core/sources/kinds/HYImageVideoSource.h"
@@ -23,6 +25,7 @@
 #include "platform/object/NotificationCenter.h"
 #include "platform/testing/SilentVolume.h"
 #include "platform/testing/Testing.h"
+#include "platform/threads/MainThread.h"
 #include "platform/threads/ThreadChecks.h"
 #include "platform/ui/Alert.h"
 
@@ -336,18 +339,29 @@ TEST_F(Kinds, WhatWasChangedOffAirIsNeverSeenAsItWas) {
     EXPECT_TRUE(spinUntil([&] { return colorOf(color->videoFrame()) == QColor(Qt::green); }, 20000)) << "for its card";
 }
 
-TEST_F(Kinds, AFilterThatMovesByItselfHoldsUpNoFirstPicture) {
-    const QUrl photoFile = writePicture("large.png", Qt::darkRed, {3840, 2160});
-    const QString path = QFileInfo(photoFile.toLocalFile()).path() + "/moving.qtz";
-    ASSERT_TRUE(writePropertyListFile(
-        path, compositionDictionary({{"inputImage", "image"}},
-                                    {{"protocols", QVariantList{CompositionProtocolImageFilter}}})));
-    const auto photo = add<HYImageVideoSource>(photoFile);
-    const auto filter = photo->filterChain().addNewFilterFromTemplate(
-        HYFilterTemplateRepository::sharedFilterTemplateRepository().addTemplateAtURL(QUrl::fromLocalFile(path)));
-    ASSERT_TRUE(filter && !filter->isStaticContent());
-    photo->activateForRenderingTarget(Program);
+TEST_F(Kinds, ASlowFilterThatMovesByItselfHoldsUpNoCut) {
+    const auto photo = add<HYImageVideoSource>(writePicture("photo.png", Qt::darkRed));
+    const auto filter = make<HYFilter>(compositionOf({{"inputImage", "image"}, {videoInput, "image"}}));
+    ASSERT_FALSE(filter->isStaticContent());
+    photo->filterChain().addFilter(filter, 0);
+    const auto slow = make<ProbeSource>();
+    slow->whenAsked = [] { // also by questions whether there is news, here
+        if (!isMainThread()) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    };
+    filter->setSource(slow, videoInput);
+    photo->activateForRenderingTarget(Preview);
     EXPECT_TRUE(spinUntil([&] { return photo->bringFirstPicture(); }, 20000));
+
+    // Who draws with it asks for more pictures than come, and doesn't say for how long it shows them.
+    const auto isAnother = [&, first = photo->videoFrame()] { return photo->videoFrame() != first; };
+    EXPECT_TRUE(spinUntil([&] { return photo->cycleWithLayerTime(time += 0.04, 0), isAnother(); }, 2000));
+    {
+        const AwaitedSource coming(photo);
+        EXPECT_TRUE(spinUntil([&] { return cycle(*photo), coming.isReady(); }, 2000));
+    }
+    photo->activateForRenderingTarget(Program);
+    photo->setImage(QImage(8, 4, QImage::Format_RGB32));
+    EXPECT_TRUE(AwaitedSource(photo).isReady()) << "it is on air already";
 }
 
 TEST_F(Kinds, ACompositionRestartsWhenItGoesOnAirAndTellsItsOutputs) {
