@@ -1,11 +1,14 @@
 #include "PanelFixture.h"
 #include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/controls/kit/FormRow.h"
+#include "app/core/rendering/compositions/AccountInputs.h"
 #include "app/core/rendering/compositions/HYFilter.h"
+#include "app/core/rendering/tests/Compositions.h"
 #include "app/core/sources/kinds/HYCompositionVideoSource.h"
 #include "app/core/sources/kinds/HYImageVideoSource.h"
 #include "app/window/editors/HYCompositionParameterView.h"
 #include "app/window/sourcelist/editors/HYFilteredVideoSourceParametersViewController.h"
+#include "libs/accounts/protocols/ServiceAccount.h"
 #include "platform/ui/Button.h"
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/PopUpButton.h"
@@ -86,6 +89,45 @@ TEST_F(Editors, EditsReachTheLiveFilterAndNothingComesBack) {
     EXPECT_FALSE(source->active());
     EXPECT_EQ(filter->valueForInputKey(key), 0.75);
     EXPECT_FALSE(filter->sourceForInputKey(CompositionInputImageKey));
+}
+
+TEST_F(Editors, RedoBringsBackAChosenFileOrAccount) {
+    struct Ann : ServiceAccount {
+        QString uuidString() const override { return "ann"; }
+    };
+    const auto ann = std::make_shared<Ann>();
+    AccountInputs::offer({{ann, "Twitch", "ann"}});
+    const QString clip = "clip_TypeFilePath", user = "user_TypeAccount";
+    const auto source = addPicture();
+    const auto filter =
+        make<HYFilter>(compositionOf({{"inputImage", "image"}, {clip, "string", {}, ""}, {user, "string", {}, ""}}));
+    source->filterChain().addFilter(filter, 0);
+    lastStep();
+    undo->removeAllActions();
+
+    const auto editor = make<HYFilteredVideoSourceParametersViewController>(source, filter);
+    editor->view()->show();
+    const auto copy = editor->privateCopy();
+    ASSERT_TRUE(spinUntil([&] { return copy->patchProxyUI() && editor->renderingEngine()->latestFrame(); }));
+    const auto file = source->fileReference();
+    for (const QString& key : {clip, user}) {
+        if (key == clip)
+            copy->setFileReference(file, key);
+        else
+            copy->setAccount(ann, key);
+        lastStep();
+        undo->undo();
+        for (const auto& each : std::initializer_list<Ref<HYProtocolRenderer>>{filter, copy}) {
+            EXPECT_EQ(each->valueForInputKey(key).toString(), "");
+            EXPECT_FALSE(each->fileReferenceForInputKey(key) || each->accountForInputKey(key));
+        }
+        undo->redo();
+        for (const auto& each : std::initializer_list<Ref<HYProtocolRenderer>>{filter, copy}) {
+            EXPECT_NE(each->valueForInputKey(key).toString(), "") << qPrintable(key);
+            EXPECT_TRUE(each->fileReferenceForInputKey(key) || each->accountForInputKey(key));
+        }
+    }
+    AccountInputs::offer({});
 }
 
 TEST_F(Editors, PreviewAppliesTheFilterOnce) {
