@@ -42,7 +42,7 @@ const char* const pictureReceiver = R"(
     ! videoconvert ! video/x-raw,format=NV12,width=[2,4096],height=[2,4096]
     ! appsink name=sink async=false enable-last-sample=false)";
 const char* const soundReceiver = R"(
-    queue ! rtpopusdepay ! opusdec plc=true
+    queue name=sounds ! rtpopusdepay ! opusdec plc=true
     ! audioconvert ! audioresample ! audio/x-raw,format=F32LE,layout=interleaved,rate=48000,channels=2
     ! appsink name=sink async=false enable-last-sample=false)";
 
@@ -60,14 +60,16 @@ bool isFailure(const GstStructure* reply) {
 }
 
 // Runs on a thread of the pipeline that begins or ends. Sound that comes late is a gap, a late picture is none: so all
-// threads go before ordinary ones but those that encode and decode pictures.
+// threads go before ordinary ones but those that encode and decode pictures. What a guest says comes through those of
+// the network, of its jitter buffer (see `receive`) and of `sounds`.
 void favourSound(GstMessage* message) {
     GstStreamStatusType type;
     GstElement* owner = nullptr;
     gst_message_parse_stream_status(message, &type, &owner);
     const QByteArray name = owner ? GST_OBJECT_NAME(owner) : "";
     if (name == "picture" || name == "pictures") return;
-    if (type == GST_STREAM_STATUS_TYPE_ENTER) makeThreadRealtime(RealtimeWork::Calls);
+    const bool isGuests = name == "sounds" || name.startsWith("nicesrc");
+    if (type == GST_STREAM_STATUS_TYPE_ENTER) makeThreadRealtime(isGuests ? RealtimeWork::Guests : RealtimeWork::Calls);
     if (type == GST_STREAM_STATUS_TYPE_LEAVE) endThreadRealtime();
 }
 
@@ -245,6 +247,11 @@ void PeerConnection::receive(GstPad* pad) {
         return GST_PAD_PROBE_OK;
     };
     gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, passed, this, nullptr);
+    const auto passedFirst = [](GstPad*, GstPadProbeInfo*, void*) { // on the thread of its jitter buffer
+        makeThreadRealtime(RealtimeWork::Guests);
+        return GST_PAD_PROBE_REMOVE;
+    };
+    if (!isPicture) gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, passedFirst, nullptr, nullptr);
     gst_bin_add(GST_BIN(pipeline_.get()), bin);
     gst_element_sync_state_with_parent(bin);
     gst_element_send_event(sink.get(), gst_event_new_latency(playoutDelay));

@@ -9,8 +9,8 @@
 #include <algorithm>
 #include <climits>
 #include <csignal>
+#include <map>
 #include <mutex>
-#include <set>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -19,21 +19,66 @@ namespace vela {
 namespace {
 
 // The service has 25 places, and takes as many requests in 20 s. Some seven are the sound server's and the desktop's.
-constexpr int HelperPlaces = 7, PlacesForHelpersAndCalls = 10;
+constexpr int HelperPlaces = 7, PlacesForHelpersAndGuests = 10;
 
 bool isRunning(pid_t thread) {
     return tgkill(getpid(), thread, 0) == 0;
 }
 
-// Whether there is a place for that thread, which has it from then on until it ends.
-bool takeCallPlace(pid_t thread) {
-    static const int places = PlacesForHelpersAndCalls - std::min(processorCount() - 1, HelperPlaces);
-    static std::mutex mutex;
-    static std::set<pid_t> taken;
-    std::lock_guard lock(mutex);
-    std::erase_if(taken, [](pid_t one) { return !isRunning(one); });
-    if (std::ssize(taken) < places) taken.insert(thread);
-    return taken.contains(thread);
+// The threads that are to be favoured, and whether each has one of the guests' places.
+class Wishes {
+public:
+    void add(pid_t thread) {
+        std::lock_guard lock(mutex_);
+        std::erase_if(threads_, [](const auto& one) { return !isRunning(one.first); });
+        threads_.try_emplace(thread, false);
+    }
+    void remove(pid_t thread) {
+        std::lock_guard lock(mutex_);
+        threads_.erase(thread);
+    }
+    bool contains(pid_t thread) {
+        std::lock_guard lock(mutex_);
+        return threads_.contains(thread) && isRunning(thread);
+    }
+    bool takeGuestPlace(pid_t thread) {
+        static const int places = PlacesForHelpersAndGuests - std::min(processorCount() - 1, HelperPlaces);
+        std::lock_guard lock(mutex_);
+        const auto wish = threads_.find(thread);
+        if (wish == threads_.end()) return false;
+        const auto isTaken = [](const auto& one) { return one.second && isRunning(one.first); };
+        return wish->second = wish->second || std::ranges::count_if(threads_, isTaken) < places;
+    }
+
+private:
+    std::mutex mutex_;
+    std::map<pid_t, bool> threads_;
+};
+
+Wishes& wishes() {
+    static auto& wishes = *new Wishes;
+    return wishes;
+}
+
+void ask(pid_t thread, RealtimeWork work, Seconds patience) {
+    const auto askLater = [=] {
+        Queue::global().after(patience, [=] {
+            if (wishes().contains(thread)) ask(thread, work, patience);
+        });
+    };
+    if (work == RealtimeWork::Guests && !wishes().takeGuestPlace(thread)) return askLater();
+    Queue::global().async([=] {
+        // Not MakeThreadRealtime: that has the whole process killed when one of its threads computes for 0.2 s.
+        const QString service = "org.freedesktop.RealtimeKit1";
+        auto request =
+            QDBusMessage::createMethodCall(service, "/org/freedesktop/RealtimeKit1", service, "MakeThreadHighPriority");
+        request << quint64(thread) << -11;
+        const QDBusMessage answer = QDBusConnection::systemBus().call(request);
+        if (!wishes().contains(thread)) setpriority(PRIO_PROCESS, id_t(thread), 0); // it does something else by now
+        if (answer.type() != QDBusMessage::ErrorMessage) return;
+        velaLog(LogMiscellaneous, 2, QStringLiteral("No higher priority for a thread: %1").arg(answer.errorMessage()));
+        if (QDBusError(answer).type() == QDBusError::AccessDenied) askLater();
+    });
 }
 
 } // namespace
@@ -45,21 +90,13 @@ int helperPlaces() {
 }
 
 void askForHighPriority(pid_t thread, RealtimeWork work, Seconds patience) {
-    if (work == RealtimeWork::Calls && !takeCallPlace(thread)) return;
-    Queue::global().async([=] {
-        // Not MakeThreadRealtime: that has the whole process killed when one of its threads computes for 0.2 s.
-        const QString service = "org.freedesktop.RealtimeKit1";
-        auto request =
-            QDBusMessage::createMethodCall(service, "/org/freedesktop/RealtimeKit1", service, "MakeThreadHighPriority");
-        request << quint64(thread) << -11;
-        const QDBusMessage answer = QDBusConnection::systemBus().call(request);
-        if (answer.type() != QDBusMessage::ErrorMessage) return;
-        velaLog(LogMiscellaneous, 2, QStringLiteral("No higher priority for a thread: %1").arg(answer.errorMessage()));
-        if (QDBusError(answer).type() != QDBusError::AccessDenied || work == RealtimeWork::Calls) return;
-        Queue::global().after(patience, [=] {
-            if (isRunning(thread)) askForHighPriority(thread, work, patience);
-        });
-    });
+    if (work == RealtimeWork::Calls) return;
+    wishes().add(thread);
+    ask(thread, work, patience);
+}
+
+void giveUpHighPriority(pid_t thread) {
+    wishes().remove(thread);
 }
 
 } // namespace vela

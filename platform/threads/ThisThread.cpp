@@ -48,6 +48,7 @@ bool makeThreadRealtime(RealtimeWork work) {
 
 void endThreadRealtime() {
     setThreadUrgent(false);
+    giveUpHighPriority(gettid());
     const sched_param none{};
     sched_setscheduler(0, SCHED_OTHER | SCHED_RESET_ON_FORK, &none);
     if (getpriority(PRIO_PROCESS, id_t(gettid())) < 0) setpriority(PRIO_PROCESS, id_t(gettid()), 0);

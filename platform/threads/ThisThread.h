@@ -6,8 +6,8 @@ namespace vela {
 void nameThread(const char* name);
 
 // What a thread does in real time. Pictures stand behind the sound server, whose buffers last for a few milliseconds,
-// and that one behind our own sound and clocks.
-enum class RealtimeWork { Helping = 1, Drawing = 2, Calls = 9, Sound = 10 };
+// and that one behind our own sound and clocks. Of calls, what a guest says matters most: it goes on air.
+enum class RealtimeWork { Helping = 1, Drawing = 2, Calls = 8, Guests = 9, Sound = 10 };
 
 // Asks for real-time scheduling of the calling thread; false, logged once, when the system refuses. Either
 // way the thread is urgent from then on.

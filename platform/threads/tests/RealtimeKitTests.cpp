@@ -41,7 +41,10 @@ public:
                 ids[i] = gettid();
                 askForHighPriority(ids[i], work, Seconds(0.05));
                 asked_.count_down();
-                while (!stop.stop_requested()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+                while (!stop.stop_requested()) {
+                    if (pid_t own = ids[i]; leaving.compare_exchange_strong(own, 0)) endThreadRealtime();
+                    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+                }
             });
         asked_.wait();
     }
@@ -51,6 +54,7 @@ public:
     }
 
     std::array<pid_t, 30> ids{};
+    std::atomic<pid_t> leaving = 0; // goes on to do something else
 
 private:
     std::latch asked_;
@@ -70,8 +74,15 @@ TEST(RealtimeKit, DISABLED_ServesSoundAndClocksFirst) {
     ASSERT_TRUE(connection.registerVirtualObject("/org/freedesktop/RealtimeKit1", &kit));
     ASSERT_TRUE(connection.registerService("org.freedesktop.RealtimeKit1"));
 
-    const Threads calls(30, RealtimeWork::Calls), helpers(std::min(processorCount() - 1, 7), RealtimeWork::Helping);
-    EXPECT_TRUE(testing::spinUntil([&] { return kit.favoured.size() == 10; }));
+    const Threads calls(8, RealtimeWork::Calls), helpers(std::min(processorCount() - 1, 7), RealtimeWork::Helping);
+    Threads guests(30, RealtimeWork::Guests);
+    EXPECT_TRUE(testing::spinUntil([&] { return kit.favoured.size() == 10 && helpers.areAllIn(kit.favoured); }));
+    const auto isGuest = [&](pid_t one) { return std::ranges::count(guests.ids, one) > 0; };
+    const auto first = std::ranges::find_if(kit.favoured, isGuest);
+    ASSERT_NE(first, kit.favoured.end()) << "comes before the rest of a call";
+    guests.leaving = *first;
+    kit.favoured.erase(first);
+    EXPECT_TRUE(testing::spinUntil([&] { return kit.favoured.size() == 10; })) << "another guest takes the place";
     const Threads microphones(8, RealtimeWork::Sound);
     EXPECT_TRUE(testing::spinUntil([&] { return microphones.areAllIn(kit.favoured); }));
 
