@@ -121,11 +121,6 @@ void NDISendSource::destroy() {
     });
 }
 
-void NDISendSource::setFrameDuration(const MediaTime& duration) {
-    std::lock_guard lock(senderMutex_);
-    frameDuration_ = duration;
-}
-
 void NDISendSource::sendSampleBuffer(const SampleBufferRef& buffer) {
     const auto sender = this->sender();
     if (!sender) return;
@@ -136,13 +131,6 @@ void NDISendSource::sendSampleBuffer(const SampleBufferRef& buffer) {
         auto frame = ndiVideoFrameOf(*buffer);
         if (!frame) return;
         frame->timecode = timecodeOf(*buffer);
-        {
-            std::lock_guard lock(senderMutex_);
-            if (frameDuration_.isNumeric()) {
-                frame->frameRateNumerator = frameDuration_.timescale;
-                frame->frameRateDenominator = int(frameDuration_.value);
-            }
-        }
         sender->send(*frame);
     } else if (buffer->mediaType() == MediaType::Audio) {
         auto frame = ndiAudioFrameOf(*buffer);

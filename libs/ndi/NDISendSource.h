@@ -34,8 +34,6 @@ public:
     // As it is called on the network, without the machine's name. Has a number when that name is taken.
     QString sourceName() const;
 
-    // That of all pictures, which may come more seldom: receivers choose their format by it. Else each tells its own.
-    void setFrameDuration(const MediaTime& duration);
     // Returns when it is sent; without receivers it is dropped. Pictures and sound may come from a thread each. Their
     // times must count from one moment, for which the time of day is taken.
     void sendSampleBuffer(const SampleBufferRef& buffer);
@@ -71,7 +69,6 @@ private:
     bool isDestroyed_ = false;
     QString sourceName_;
     Ref<NDIReceiveSource> failsafe_;
-    MediaTime frameDuration_;
     std::optional<int64_t> origin_; // of the buffers' times
 };
 

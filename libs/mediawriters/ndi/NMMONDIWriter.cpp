@@ -43,10 +43,9 @@ void NMMONDIWriter::setNdiDelegate(const Weak<NMMONDIWriterDelegate>& delegate) 
     ndiDelegate_ = delegate;
 }
 
-void NMMONDIWriter::setConnectionMetadata(const NDIMetadata& metadata, const MediaTime& frameDuration) {
+void NMMONDIWriter::setConnectionMetadata(const NDIMetadata& metadata) {
     std::lock_guard lock(mutex_);
     connectionMetadata_ = metadata;
-    frameDuration_ = frameDuration;
 }
 
 void NMMONDIWriter::setGroups(const QStringList& groups) {
@@ -99,10 +98,7 @@ void NMMONDIWriter::startWithCompletionHandler(CompletionHandler handler) {
     std::unique_lock lock(mutex_);
     ++runs_;
     const auto sender = sender_;
-    if (sender) {
-        sender->setMetadata(connectionMetadata_);
-        sender->setFrameDuration(frameDuration_);
-    }
+    if (sender) sender->setMetadata(connectionMetadata_);
     lock.unlock();
     sender ? sender->whenMade(answer) : answer(false);
 }

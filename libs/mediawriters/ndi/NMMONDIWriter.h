@@ -29,8 +29,8 @@ public:
     QString sourceName() const;
 
     void setNdiDelegate(const Weak<NMMONDIWriterDelegate>& delegate);
-    // For the receivers, from the next start on, with how long each picture lasts.
-    void setConnectionMetadata(const NDIMetadata& metadata, const MediaTime& frameDuration = {});
+    // For the receivers, from the next start on.
+    void setConnectionMetadata(const NDIMetadata& metadata);
     void setSendYUVFormat(bool sendsYUV) { sendsYUV_ = sendsYUV; }
     // The source leaves the network and comes anew: at once, or at the end of the run.
     void setGroups(const QStringList& groups);
@@ -72,7 +72,6 @@ private:
     Ref<NDISendSource> sender_;
     Weak<NMMONDIWriterDelegate> ndiDelegate_;
     NDIMetadata connectionMetadata_;
-    MediaTime frameDuration_;
     std::optional<QStringList> pendingGroups_;
     std::deque<SampleBufferRef> waiting_; // pictures
     std::optional<MediaTime> heardUntil_; // none while no sound has come

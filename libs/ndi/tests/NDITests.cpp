@@ -118,11 +118,9 @@ TEST_P(NDI, PicturesAndSoundArriveEqualAndCountFromOneMoment) {
     EXPECT_NEAR(heard->video[0]->presentationTime().seconds(), before, 30);
     EXPECT_NEAR(since(heard->video[1]), 1 / 30.0, 1e-6);
     EXPECT_NEAR(since(heard->audio[0]), 0, 1e-6);
-    sender->setFrameDuration({1001, 60000});
     sender->sendSampleBuffer(picture(0)); // of the next run
     ASSERT_TRUE(eventually([&] { return heard->video.size() == 3; }));
     EXPECT_GT(since(heard->video[2]), 0);
-    EXPECT_EQ(heard->video[2]->duration(), MediaTime(1001, 60000));
 }
 
 TEST_P(NDI, ASlowDelegateLosesWhatIsBeyondTen) {

@@ -213,7 +213,7 @@ void HYOutputDispatcher::repeatUntil(double seconds) {
 
 void HYOutputDispatcher::write(const PixelBufferRef& picture, const MediaTime& time, const MediaTime& duration) {
     if (!picture || writer_->bufferedSampleCount() >= NMMOWriter::bufferedSampleLimit) return dropFrame();
-    writer_->appendSampleBuffer(SampleBuffer::video(picture, {duration, time, time}));
+    writer_->appendSampleBuffer(SampleBuffer::video(picture, {toldDuration(duration), time, time}));
     ++frameCounter_;
 }
 

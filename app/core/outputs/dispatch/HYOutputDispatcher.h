@@ -76,6 +76,8 @@ public:
 
 protected:
     void setup() override;
+    // What the writer is told of how long a picture lasts. On one queue.
+    virtual MediaTime toldDuration(const MediaTime& duration) { return duration; }
 
 private:
     enum class State { New, Starting, Running, Stopped };

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace vela {
 
@@ -40,21 +41,28 @@ void HYNDIOutputDispatcher::startWithCompletionHandler(Completion handler) {
     metadata.channels = sound.channelsPerFrame;
 
     constexpr unsigned asTheShow = 1;
-    MediaTime duration = frameDurationFor(asTheShow, *context_, nullptr);
+    usualDuration_ = frameDurationFor(asTheShow, *context_, nullptr);
     if (const auto provider = videoProvider_.lock()) {
         if (const MediaTime usual = usualDuration(frameDurationFor(frameRateOption_, *context_, provider));
             usual.isNumeric())
-            duration = usual;
+            usualDuration_ = usual;
         const auto& format = writer()->videoFormatDescription();
         const QSize size = format ? format->dimensions : provider->videoSize();
         metadata.sessionName = provider->sourceName();
         metadata.webControlUrl = QUrl(provider->remoteControlURL());
-        metadata.frameRate = std::ceil(double(duration.timescale) / double(duration.value));
+        metadata.frameRate = std::ceil(double(usualDuration_.timescale) / double(usualDuration_.value));
         metadata.width = size.width();
         metadata.height = size.height();
     }
-    static_cast<NMMONDIWriter&>(*writer()).setConnectionMetadata(metadata, duration);
+    static_cast<NMMONDIWriter&>(*writer()).setConnectionMetadata(metadata);
     HYOutputDispatcher::startWithCompletionHandler(std::move(handler));
+}
+
+// What comes at a rate tells the same each time. A screen may come near a usual one by chance.
+MediaTime HYNDIOutputDispatcher::toldDuration(const MediaTime& duration) {
+    if (std::exchange(latestDuration_, duration) == duration)
+        if (const MediaTime usual = usualDuration(duration); usual.isNumeric()) usualDuration_ = usual;
+    return usualDuration_;
 }
 
 } // namespace vela

@@ -240,6 +240,26 @@ TEST_F(NDIShows, AToneGoesThroughTwoShowsUnchanged) {
         << ' ' << tone.heard[0].old;
 }
 
+// Converters choose their format by it.
+TEST_F(NDIShows, PicturesTellTheirRateAlsoWhenItChanges) {
+    startOutput();
+    const auto receiver = runtime->makeReceiver(onTheNetwork().front(), NDIBandwidth::Highest);
+    const auto tells = [&](const MediaTime& duration) {
+        return spinUntil([&] {
+            std::optional<MediaTime> told;
+            for (NDIFrame frame; frame = receiver->capture(0), frame.index() != 0;)
+                if (const auto* picture = std::get_if<NDIVideoFrame>(&frame))
+                    told = MediaTime(picture->frameRateDenominator, picture->frameRateNumerator);
+            return told == duration;
+        });
+    };
+    auto& rate = show->showController->showSettings->frameRate;
+    for (const MediaTime& each : {MediaTime(1, 25), MediaTime(1001, 30000)}) {
+        rate = each;
+        EXPECT_TRUE(tells(each)) << each.timescale;
+    }
+}
+
 TEST_F(NDIShows, AStoredSourceSaysWhyItIsOfflineWithoutARuntime) {
     const auto source = make<HYDeviceVideoSource>(show);
     source->setIdentifier("feed");
