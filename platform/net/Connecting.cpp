@@ -62,8 +62,9 @@ Result<int> connectToFirst(const std::vector<HostAddress>& addresses, const std:
         if (isNoWay(reason)) reason = error;
         due = Clock::now();
     };
-    for (auto next = addresses.begin(); next != addresses.end() || !attempts.empty();) {
+    for (auto next = addresses.begin();;) {
         if (isOver()) return posixError(isNoWay(reason) ? ETIMEDOUT : reason);
+        if (next == addresses.end() && attempts.empty()) return posixError(reason);
         if (next != addresses.end() && Clock::now() >= due) {
             const int socket = ::socket(next->storage.ss_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
             if (socket >= 0 && ::connect(socket, next->get(), next->size) == 0) return socket;
@@ -88,7 +89,6 @@ Result<int> connectToFirst(const std::vector<HostAddress>& addresses, const std:
             fail(socket, error);
         }
     }
-    return posixError(reason);
 }
 
 } // namespace vela

@@ -87,6 +87,7 @@ TEST(Connecting, TellsWhatSaysMostAboutAFailure) {
     const auto addresses = addressesOf("both.test", 1, isOver); // where nobody listens
     ASSERT_EQ(addresses.size(), 2u);
     EXPECT_EQ(connectToFirst(addresses, isOver).error().code(), ECONNREFUSED) << "not that there is no IPv6";
+    EXPECT_EQ(connectToFirst({}, [] { return true; }).error().code(), ETIMEDOUT) << "the name server was silent";
 }
 
 TEST(Connecting, NobodyWaitsForANameThatIsLookedUpInVain) {
