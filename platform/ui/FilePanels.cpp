@@ -54,13 +54,13 @@ struct Place {
     // The one that is wanted, or else where the user was last. A disk that has to wake up holds up all windows, so the
     // panel begins elsewhere then.
     QString folder(const QString& wanted) const {
-        const QString first = wanted.isEmpty() ? UserDefaults::standard().stringValue(setting()) : wanted;
         const auto late = [](FilePresence) {};
-        if (!first.isEmpty() && presenceOfFile(first, briefPatience, late) == FilePresence::There &&
-            QFileInfo(first).isDir())
-            return first;
-        const QString usual = QStandardPaths::writableLocation(location);
-        return QFileInfo(usual).isDir() ? usual : QDir::homePath();
+        for (const QString& each :
+             {wanted, UserDefaults::standard().stringValue(setting()), QStandardPaths::writableLocation(location)})
+            if (!each.isEmpty() && presenceOfFile(each, briefPatience, late) == FilePresence::There &&
+                QFileInfo(each).isDir())
+                return each;
+        return QDir::homePath();
     }
 };
 
@@ -110,6 +110,14 @@ QString withExtension(const QString& path, const QStringList& extensions) {
     return fits ? path : path + u'.' + extensions.first();
 }
 
+enum class Item { Nothing, File, Folder, Package };
+
+Item itemAt(const QString& path, const QStringList& packageExtensions) {
+    const QFileInfo item(path);
+    if (!item.isDir()) return item.exists() ? Item::File : Item::Nothing;
+    return packageExtensions.contains(item.suffix(), Qt::CaseInsensitive) ? Item::Package : Item::Folder;
+}
+
 // Takes folders with one of the extensions for documents: they are chosen, not entered. It asks the user on itself, as
 // the toolkit's own questions hold up all windows.
 class PackageDialog : public QFileDialog {
@@ -156,16 +164,17 @@ public:
 protected:
     void accept() override {
         if (acceptMode() == AcceptSave) return save();
-        const bool wantsFolder = fileMode() == Directory;
         const QStringList paths = selectedFiles();
-        for (const QString& path : paths)
-            if (!QFileInfo::exists(path))
-                return tell(QStringLiteral("\"%1\" was not found.").arg(QFileInfo(path).fileName()),
-                            "Check its name, or choose it in the list.");
-        QStringList documents = paths;
-        documents.removeIf([this](const QString& path) { return QFileInfo(path).isDir() && !isPackage(path); });
-        if (wantsFolder || !documents.isEmpty()) return choose(wantsFolder ? paths : documents);
-        if (!paths.isEmpty()) enter(paths.first());
+        whenKnown(paths, [this, paths](const QList<Item>& items) {
+            QStringList suitable;
+            for (qsizetype i = 0; i < paths.size(); ++i) {
+                if (items[i] == Item::Nothing)
+                    return tell(QStringLiteral("\"%1\" was not found.").arg(QFileInfo(paths[i]).fileName()),
+                                "Check its name, or choose it in the list.");
+                if (items[i] != Item::Folder || fileMode() == Directory) suitable += paths[i];
+            }
+            suitable.isEmpty() ? enter(paths.first()) : choose(suitable);
+        });
     }
 
 private:
@@ -181,17 +190,44 @@ private:
         // The list of what could be typed on would take the next click.
         QMetaObject::invokeMethod(name()->completer()->popup(), &QWidget::hide, Qt::QueuedConnection);
     }
+    // Asks the disk what lies at the paths. While it is silent that is unknown, and neither missing nor free: its late
+    // answer counts for as long as the user waits for it.
+    void whenKnown(const QStringList& paths, const std::function<void(const QList<Item>&)>& then) {
+        if (paths.isEmpty()) return;
+        const auto look = [paths, packages = extensions_] {
+            QList<Item> items;
+            for (const QString& path : paths) items += itemAt(path, packages);
+            return items;
+        };
+        const auto endsWait = [panel = QPointer(this), question = ++question_, typed = typedPath()] {
+            return panel && panel->isVisible() && panel->typedPath() == typed && panel->question_ == question &&
+                   ++panel->question_;
+        };
+        const auto late = [endsWait, then](const QList<Item>& items) {
+            if (endsWait()) then(items);
+        };
+        const auto far = std::ranges::find_if(paths, isFarFile);
+        const QString& slowest = far == paths.end() ? paths.first() : *far;
+        if (const auto items = lookAtFile(slowest, briefPatience, look, late)) return then(*items);
+        Queue::main().after(playingPatience, [this, endsWait, name = slowest.section(u'/', -1)] {
+            if (endsWait())
+                tell(QStringLiteral("The disk of \"%1\" doesn't answer.").arg(name),
+                     "Try again when it does, or choose another place.");
+        });
+    }
     void save() {
         const QString typed = typedPath(), path = withExtension(typed, extensions_);
         if (typed.isEmpty()) return;
-        const QFileInfo file(path), folder(file.path());
-        if (QFileInfo(typed).isDir() && !isPackage(typed)) return enter(typed);
-        if (!folder.isDir())
-            return tell(QStringLiteral("There is no folder \"%1\".").arg(folder.fileName()),
-                        "A name can't contain \"/\", which stands between a folder and what lies in it.");
-        if (QFile::encodeName(file.fileName()).size() > NAME_MAX)
-            return tell("This name is too long.", "Shorten it, and save again.");
-        file.exists() ? replace(path) : choose({path});
+        const QString folder = path.section(u'/', 0, -2), name = path.section(u'/', -1);
+        whenKnown({path, typed, folder + u'/'}, [=, this](const QList<Item>& items) {
+            if (items[1] == Item::Folder) return enter(typed);
+            if (items[2] != Item::Folder)
+                return tell(QStringLiteral("There is no folder \"%1\".").arg(folder.section(u'/', -1)),
+                            "A name can't contain \"/\", which stands between a folder and what lies in it.");
+            if (QFile::encodeName(name).size() > NAME_MAX)
+                return tell("This name is too long.", "Shorten it, and save again.");
+            items[0] == Item::Nothing ? choose({path}) : replace(path);
+        });
     }
     void replace(const QString& path) {
         Alert(QStringLiteral("\"%1\" already exists. Do you want to replace it?").arg(QFileInfo(path).fileName()),
@@ -215,10 +251,7 @@ private:
     void tell(const QString& message, const QString& advice) {
         Alert(message, advice).beginSheet(this, [](int, bool) {});
     }
-    bool isPackage(const QString& path) const {
-        const QFileInfo item(path);
-        return item.isDir() && extensions_.contains(item.suffix(), Qt::CaseInsensitive);
-    }
+    bool isPackage(const QString& path) const { return itemAt(path, extensions_) == Item::Package; }
     void choose(const QStringList& paths) {
         chosen_ = paths;
         QDialog::accept();
@@ -226,6 +259,7 @@ private:
 
     const QStringList extensions_;
     QStringList chosen_;
+    int question_ = 0; // the last that a disk was asked
 };
 
 // Dates and sizes are shown whole, names have the rest. Some kinds have long descriptions.

@@ -1,3 +1,4 @@
+#include "platform/data/UserDefaults.h"
 #include "platform/object/Property.h"
 #include "platform/testing/Testing.h"
 #include "platform/threads/MainThread.h"
@@ -170,6 +171,21 @@ TEST(FilePanels, ChooseFilesInAFolderWhosePathWasTyped) {
     files->setCurrentIndex(files->model()->index(0, 0, files->rootIndex()));
     dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Open)->click();
     EXPECT_EQ(chosen, QStringList(folder.filePath("films/a.mov")));
+    setHasDisplay(false);
+}
+
+TEST(FilePanels, BeginWhereTheUserWasLastWhenTheWantedFolderIsGone) {
+    setHasDisplay(true);
+    const QTemporaryDir last;
+    UserDefaults::standard().setValue("NSNavLastRootDirectory Documents", last.path());
+    QWidget window;
+    window.show();
+    OpenPanel panel;
+    panel.folder = last.filePath("gone");
+    panel.begin(&window, [](const QStringList&) {});
+    auto* dialog = window.findChild<QFileDialog*>();
+    EXPECT_EQ(dialog->directory().path(), last.path());
+    dialog->close();
     setHasDisplay(false);
 }
 
