@@ -82,6 +82,10 @@ DocumentWindows::DocumentWindows(const Ref<Show>& show) : ShowAttachment(show) {
 
 DocumentWindows::~DocumentWindows() = default;
 
+Responder* DocumentWindows::nextResponder() const {
+    return windowController ? windowController.get() : dynamic_cast<Responder*>(show().get());
+}
+
 void DocumentWindows::read(const QVariantMap& document) {
     volatileStateFromRead_ = mapValue(document.value(VolatileStateKey)).value_or(QVariantMap());
 }

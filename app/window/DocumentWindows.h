@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/core/show/ShowAttachment.h"
+#include "platform/ui/Actions.h"
 
 namespace vela {
 
@@ -10,8 +11,8 @@ class HYPreviewPanelController;
 class WindowController;
 
 // The windows of a show, and their layout, which is stored with it. They are made when the user is first to see the
-// show; until then the stored layout stays as it was read.
-class DocumentWindows : public ShowAttachment {
+// show; until then the stored layout stays as it was read. As a responder it stands for the main window in all others.
+class DocumentWindows : public ShowAttachment, public Responder {
 public:
     explicit DocumentWindows(const Ref<Show>& show);
     ~DocumentWindows() override;
@@ -21,6 +22,7 @@ public:
     void prepareWindows() override;
     void showWindows() override;
     void cleanup() override;
+    Responder* nextResponder() const override; // the main window, else the show
 
     // Null before the show was seen, and after it has closed.
     Ref<HYDocumentWindowController> windowController;

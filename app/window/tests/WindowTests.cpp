@@ -9,6 +9,7 @@
 #include "app/window/columns/HYPreviewViewController.h"
 #include "app/window/columns/HYProgramSplitViewController.h"
 #include "app/window/columns/HYProgramViewController.h"
+#include "app/window/mixer/HYAudioMixConfigurationManagerWindowController.h"
 #include "app/window/previews/HYPreviewPanel.h"
 #include "app/window/previews/HYPreviewPanelController.h"
 #include "app/window/toolbar/DocumentToolbar.h"
@@ -56,6 +57,18 @@ TEST_F(ShowWindow, SomebodyAnswersEachCommandOfItsMenus) {
         if (entry.menu == "Layers" || entry.menu == "Sources" || entry.menu == "Outputs") {
             EXPECT_TRUE(Actions::target(entry.action, window().window())) << qPrintable(entry.action);
         }
+}
+
+TEST_F(ShowWindow, ItsOtherWindowsHaveTheSameMenus) {
+    show = blank();
+    auto& mixer = HYAudioMixConfigurationManagerWindowController::shared();
+    mixer.showMix(show->audioMixer);
+    windows()->toggleMonitor(DocumentWindows::SourcesMonitor);
+    for (QWidget* other : {mixer.window(), windows()->monitors[DocumentWindows::SourcesMonitor]->window()})
+        for (const MenuEntry& entry : menuEntries())
+            EXPECT_EQ(Actions::target(entry.action, other), Actions::target(entry.action, window().window()))
+                << qPrintable(entry.action + " in " + other->windowTitle());
+    mixer.close();
 }
 
 TEST_F(ShowWindow, NoKeyStandsForTwoCommands) {

@@ -1,7 +1,7 @@
 #include "app/kinds/capture/views/web/HYWebBrowserSourceWindowController.h"
 
 #include "app/base/uikit/controls/fields/HYObfuscatingTextField.h"
-#include "app/core/show/Show.h"
+#include "app/core/show/ShowWindow.h"
 #include "app/kinds/capture/views/cropping/HYCroppingViewController.h"
 #include "app/kinds/capture/views/cropping/HYWindowCaptureSourceCroppingCanvasView.h"
 #include "app/kinds/capture/views/web/HYWebBrowserWindowSettingsViewController.h"
@@ -52,7 +52,7 @@ HYWebBrowserSourceWindowController::HYWebBrowserSourceWindowController(const Ref
 // The window is one of the show's.
 Responder* HYWebBrowserSourceWindowController::nextResponder() const {
     const auto source = source_.lock();
-    return source ? dynamic_cast<Responder*>(source->show().get()) : nullptr;
+    return source ? responderBesideMainWindow(source->show()) : nullptr;
 }
 
 void HYWebBrowserSourceWindowController::addSourceAction(const QString& name,
