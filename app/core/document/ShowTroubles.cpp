@@ -71,8 +71,12 @@ void ShowTroubles::activate() {
     follow(*owner->showController, "troubles.shown");
     follow(*owner->sourceRepository, "sources.troubles.shown");
     follow(*owner->sourceRepository, "sources.tallyState"); // whether anything uses it
+    follow(*owner->sourceRepository, "sources.name");
     follow(*owner->layers->layersController, "arrangedObjects.troubles.shown");
+    follow(*owner->layers->layersController, "arrangedObjects.name");
+    follow(*owner->layers->layersController, "arrangedObjects.settingsController.arrangedObjects.allSources");
     follow(*owner->outputDestinationManager, "outputDestinations.troubles.shown");
+    follow(*owner->outputDestinationManager, "outputDestinations.title");
 }
 
 // Many sources and outputs change together.

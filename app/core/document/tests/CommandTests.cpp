@@ -231,6 +231,19 @@ TEST_F(Commands, AShowTellsOfTheSourcesThatItUsesAndOfItsOutputs) {
     layer->editSetting()->setSource(source, "hyIn_VideoSourceAImage");
     EXPECT_TRUE(tells({"“Logo”: Gone", "“Reel”, “Reel (2)”: Thin"}));
     EXPECT_EQ(troubles->ofLayers().value(layer->identifier()).toolTip(), "“Logo”: Gone");
+
+    const auto other = testing::addLayer(*show, "singlevideo");
+    const auto isToldOf = [&](const QStringList& layers) {
+        return spinUntil([&] { return troubles->ofLayers().keys() == layers; }, 5000);
+    };
+    other->editSetting()->setSource(source, "hyIn_VideoSourceAImage");
+    QStringList both{layer->identifier(), other->identifier()};
+    both.sort();
+    EXPECT_TRUE(isToldOf(both));
+    other->editSetting()->setSource(nullptr, "hyIn_VideoSourceAImage");
+    EXPECT_TRUE(isToldOf({layer->identifier()}));
+    source->setName("Sign");
+    EXPECT_TRUE(tells({"“Sign”: Gone", "“Reel”, “Reel (2)”: Thin"}));
     source->troubles->withdraw("file");
     EXPECT_TRUE(tells({"“Reel”, “Reel (2)”: Thin"}));
     EXPECT_TRUE(troubles->ofLayers().isEmpty());
