@@ -26,6 +26,9 @@ public:
         const auto list = std::make_shared<List>(List{name, addresses, OutsideCalls::report()});
         if (addresses.isEmpty()) return list->report(name, {});
         std::unique_lock lock(mutex_);
+        // Nothing has begun since the same end, which has still to come or is under way.
+        if (name == "last" && !lists_.empty() && lists_.back()->name == name && lists_.back()->addresses == addresses)
+            return;
         lists_.push_back(list);
         if (std::exchange(isCalling_, true)) return;
         lock.unlock();
@@ -44,24 +47,26 @@ public:
 private:
     struct List {
         QString name;
-        QStringList addresses; // that were not called yet
+        QStringList addresses;
         OutsideCalls::Report report;
+        qsizetype called = 0; // of the addresses
         bool hasFailed = false;
+        bool isCalled() const { return called == addresses.size(); }
     };
 
     void callNext() {
         std::unique_lock lock(mutex_);
-        if (!lists_.empty() && lists_.front()->addresses.isEmpty()) lists_.pop_front();
+        if (!lists_.empty() && lists_.front()->isCalled()) lists_.pop_front();
         isCalling_ = !lists_.empty();
         if (!isCalling_) return;
         const auto list = lists_.front();
-        const QString address = list->addresses.takeFirst();
+        const QString address = list->addresses[list->called++];
         lock.unlock();
         sendRequest(callOf(address), Queue::global(),
                     [self = shared_from_this(), list, address](const Result<HttpAnswer>& answer) {
                         const QString failure = failureOf(address, answer);
                         list->hasFailed |= !failure.isEmpty();
-                        if (!failure.isEmpty() || (list->addresses.isEmpty() && !list->hasFailed))
+                        if (!failure.isEmpty() || (list->isCalled() && !list->hasFailed))
                             list->report(list->name, failure);
                         self->callNext();
                     });

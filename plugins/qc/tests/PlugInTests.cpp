@@ -373,6 +373,20 @@ TEST_F(Automation, WhatTheEndTakesBackDoesNotComeAfterIt) {
     EXPECT_TRUE(calls({"lamp", "stop", "lamp", "record"}));
 }
 
+TEST_F(Automation, EndsOnceWhatWasSwitchedOnAndOffWhileAnAddressHangs) {
+    isHeldUp = true;
+    stage.set("onAir", true);
+    ASSERT_TRUE(calls({"lamp"}));
+    for (const bool isOn : {false, true, false}) {
+        stage.set("onAir", isOn);
+        stage.render();
+    }
+    isHeldUp = false;
+    ASSERT_TRUE(calls({"lamp", "stop"}));
+    stage.set("onAir", true);
+    EXPECT_TRUE(calls({"lamp", "stop", "lamp", "record"})) << called().join(' ').toStdString();
+}
+
 TEST_F(Automation, AnotherVariantTakesBackWhatItDoesNotTakeBackItself) {
     stage.set("last", list("red-off") + list("dark"));
     stage.set("onAir", true);
