@@ -59,7 +59,7 @@ void pasteAttributesFromPastboard(HYVideoLayerSetting& setting, const std::optio
     QVariantMap values = entriesFor(inputKeys, record["inputValues"]);
     values.removeIf([&](QVariantMap::iterator entry) {
         const InputRole role = setting.ports().role(entry.key());
-        return role == InputRole::Named || role == InputRole::Fed;
+        return role == InputRole::Named || role == InputRole::Fed || !setting.inputKeys().contains(entry.key());
     });
     const QVariantMap sources = entriesFor(inputKeys, record["sources"]), files = record["files"].toMap();
     DocumentSources(*show).addFileReferencesFromPropertyListArray(record[inputFilesKey].toList());
@@ -67,10 +67,10 @@ void pasteAttributesFromPastboard(HYVideoLayerSetting& setting, const std::optio
         if (values.take(key).isValid())
             setting.setFileReference(show->fileRepository->fileReferenceForIdentifier(files[key].toString()), key);
     const QList<Reach> callsBefore = setting.calls();
+    for (const Reach& call : setting.callsIn(values)) // another show may have brought them along
+        if (!callsBefore.contains(call)) call.wasRead(show);
     for (const QString& key : setting.inputKeys())
         if (values.contains(key)) setting.setValueFromPropertyList(values[key], key);
-    for (const Reach& call : setting.calls()) // another show may have brought them along
-        if (!callsBefore.contains(call)) call.wasRead(show);
     for (const QString& key : setting.ports().sourceInputKeys)
         if (const auto source = show->sourceRepository->sourceForIdentifier(sources[key].toString()))
             setting.setSource(source, key);

@@ -66,9 +66,7 @@ void HYVideoLayer::observeOwnProperties() {
         compositionVolume.observe(this, [this](float) { postLayerChangeNotification("compositionVolume"); }));
     if (canHaveAudio())
         tokens_.push_back(editSetting.observe(this, [this](const Setting&) { updateAssociatedAudioSource(); }));
-    tokens_.push_back(Reach::observe(this, [this](const QList<Reach>&) {
-        if (const Setting live = liveSetting()) areCallsHeldBack_ = areCallsHeldBack(*live, document());
-    }));
+    tokens_.push_back(Reach::observe(this, [this](const QList<Reach>&) { updateHeldBackCalls(); }));
 }
 
 void HYVideoLayer::cleanup() {
@@ -255,7 +253,12 @@ void HYVideoLayer::rearrangeSettings(int oldIndex, int newIndex, const QString& 
 void HYVideoLayer::layerSettingDidChangeValue(const HYVideoLayerSetting& setting, const QString& key) {
     if (liveSetting().get() != &setting || !setting.isPlainInput(key)) return;
     velaLog(LogRendering, 4, QStringLiteral("Changing patchProxy.%1").arg(key));
+    // The program may call nothing before lines that are held back reach it, and until they have gone.
+    const bool wereHeldBack = areCallsHeldBack_;
+    if (!wereHeldBack) updateHeldBackCalls();
+    if (areCallsHeldBack_ != wereHeldBack) tellOfHeldBackCalls();
     setValue(setting.valueForInputKey(key), key);
+    if (wereHeldBack) updateHeldBackCalls();
 }
 
 void HYVideoLayer::layerSettingDidChangeSource(const HYVideoLayerSetting& setting, const QString& key) {
@@ -294,16 +297,26 @@ void HYVideoLayer::changeLiveSetting(const Setting& setting, bool doneSignal) {
     request(setting, doneSignal || liveState() != HYLiveState::Live);
 }
 
+void HYVideoLayer::updateHeldBackCalls() {
+    const Setting live = liveSetting();
+    const bool areHeldBack = live && areCallsHeldBack(*live, document());
+    if (areHeldBack == areCallsHeldBack_) return;
+    std::lock_guard state(stateLock()); // a frame that may call has ended before other lines come
+    areCallsHeldBack_ = areHeldBack;
+}
+
+void HYVideoLayer::tellOfHeldBackCalls() const {
+    velaLog(LogGeneral, 1,
+            QStringLiteral("\"%1\" calls no addresses: they came with a show and were not allowed").arg(name()));
+    dispatch_async_to_main_if_needed(
+        [show = document()] { NotificationCenter::shared().post(ReachWasRefused, show.get()); });
+}
+
 void HYVideoLayer::request(const Setting& setting, bool endsAtOnce) {
-    const bool isHeldBack = setting && areCallsHeldBack(*setting, document());
-    if (isHeldBack) {
-        velaLog(LogGeneral, 1,
-                QStringLiteral("\"%1\" calls no addresses: they came with the show and were not allowed").arg(name()));
-        NotificationCenter::shared().post(ReachWasRefused, document().get());
-    }
+    if (setting && areCallsHeldBack(*setting, document())) tellOfHeldBackCalls();
     {
         std::lock_guard lock(requestMutex_);
-        request_ = {setting, endsAtOnce, isHeldBack};
+        request_ = {setting, endsAtOnce};
     }
     if (const auto owner = stack()) {
         owner->liveSwitches.add(refOf(this));
@@ -324,9 +337,8 @@ void HYVideoLayer::takeRequest(Notices& notices) {
     lock.unlock();
     if (!request || isCleanedUp_) return;
     if (request->setting) {
-        // They may have been allowed since.
-        areCallsHeldBack_ = request->areCallsHeldBack && areCallsHeldBack(*request->setting, document());
         turnOn(request->setting, notices);
+        updateHeldBackCalls();
     } else if (liveSetting()) {
         takeOff(request->endsAtOnce, notices);
     }

@@ -176,6 +176,8 @@ private:
     void takeOff(bool atOnce, Notices& notices);
     void turnOff();
     bool handleKeyEquivalent(const HYTriggerEvent& event);
+    void updateHeldBackCalls();
+    void tellOfHeldBackCalls() const;
 
     void takeOverOutputs(HYVideoLayerSetting& live);
     void takeOverSourceShares();
@@ -201,7 +203,7 @@ private:
     // What was asked for last, until the program can follow.
     struct Request {
         Setting setting;
-        bool endsAtOnce = false, areCallsHeldBack = false;
+        bool endsAtOnce = false;
     };
     mutable BriefLock requestMutex_;
     std::optional<Request> request_;

@@ -317,12 +317,12 @@ void HYVideoLayerSetting::inputDidChange() {
         stack->renderSettingsOnce({refOf(this)});
 }
 
-QList<Reach> HYVideoLayerSetting::calls() const {
+QList<Reach> HYVideoLayerSetting::callsIn(const QVariantMap& inputValues) const {
     QList<Reach> found;
     // A composition that a show has brought along may call none.
     const bool isFromShow = compositionTemplate() && compositionTemplate()->isFromDocument;
     if (isFromShow || !composition() || !composition()->rootPatch()->callsAddresses) return found;
-    for (const QVariant& value : propertyListFromInputValues())
+    for (const QVariant& value : inputValues)
         for (const QString& line : stringValue(value).value_or(QString()).split('\n'))
             if (const QString address = line.trimmed(); !address.isEmpty() && !address.startsWith('#'))
                 found.append({QStringLiteral("Call from a layer"), address});

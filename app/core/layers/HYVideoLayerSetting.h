@@ -68,7 +68,8 @@ public:
                       const RenderArguments& arguments = {}) override;
 
     // The addresses that its composition may call, as far as its values have them; none for most compositions.
-    QList<Reach> calls() const;
+    QList<Reach> calls() const { return callsIn(propertyListFromInputValues()); }
+    QList<Reach> callsIn(const QVariantMap& inputValues) const; // once it has these
 
     // Makes undo steps of edits of values.
     const Ref<ValueUndoRecorder>& valueUndo() const { return valueUndo_; }

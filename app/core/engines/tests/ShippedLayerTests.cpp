@@ -1,5 +1,6 @@
 // The layers that come with the application, driven as in a show.
 #include "Stage.h"
+#include "app/core/layers/AttributeClipboard.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/rendering/tests/Comments.h"
 #include "app/core/sources/base/InputRecords.h"
@@ -9,6 +10,7 @@
 #include "platform/composition/PlugInHost.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/Files.h"
+#include "platform/object/NotificationCenter.h"
 #include "platform/testing/LocalServer.h"
 #include "platform/testing/Testing.h"
 
@@ -320,6 +322,50 @@ TEST_F(ShippedLayers, WhatTheUserAllowsIsCalledWhileItsLayerIsOnAir) {
         play();
         return !server.requests().isEmpty();
     }));
+}
+
+TEST_F(ShippedLayers, WhatIsHeldBackIsNotCalledByALayerThatIsOnAir) {
+    LocalServer server([](const LocalServer::Request&, auto& client) { client.answer(204); });
+    const QString first = "hyGroup_When_it_goes_on_air__On_TypeMultiline",
+                  repeated = "hyGroup_While_it_is_on_air__Repeat_TypeMultiline",
+                  last = "hyGroup_When_it_goes_off__Off_TypeMultiline";
+    const auto layer = add("Automation");
+    const auto variant = layer->editSetting();
+    const Stage elsewhere;
+    const auto strangers = elsewhere.show->layers->insertLayerTemplate(layer->layerTemplate(), 0)->editSetting();
+    for (const QString& input : {repeated, last}) strangers->setValue(server.url("/strange"), input);
+    strangers->setValue(1, "hyGroup_While_it_is_on_air__Interval_TypeDuration"); // is pasted, too
+    for (const Reach& call : strangers->calls()) call.wasRead(elsewhere.show);
+    const auto isCalled = [&](const char* target) {
+        return spinUntil([&] {
+            play();
+            return server.requests().last().target == target;
+        });
+    };
+
+    variant->setValue(server.url("/on"), first);
+    take(layer, variant);
+    ASSERT_TRUE(spinUntil([&] { return play(), !server.requests().isEmpty(); }));
+    int refusals = 0;
+    const Token question = NotificationCenter::shared().observe(show.get(), ReachWasRefused, show.get(),
+                                                                [&](Notification&) { ++refusals; });
+    copyAttributesToPasteboard(*strangers);
+    pasteAttributesFromPastboard(*variant);
+    EXPECT_EQ(refusals, 1);
+    play(60); // more than two seconds
+    for (const QString& input : {repeated, last}) variant->setValue("", input);
+    variant->setValue(server.url("/own"), repeated);
+    EXPECT_TRUE(isCalled("/own")) << "in place of what was refused";
+    variant->setValue(server.url("/strange"), last); // as undo does
+    EXPECT_EQ(refusals, 2);
+    play(60);
+    layer->changeLiveSetting(nullptr);
+    play(5);
+    variant->setValue("", last);
+    variant->setValue(server.url("/again"), first);
+    take(layer, variant);
+    EXPECT_TRUE(isCalled("/again"));
+    for (const auto& request : server.requests()) EXPECT_NE(request.target, "/strange");
 }
 
 TEST_F(ShippedLayers, AKeyedWindowShowsWhatLiesBelow) {
