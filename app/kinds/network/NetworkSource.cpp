@@ -12,6 +12,7 @@
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
+#include "platform/threads/MainThread.h"
 #include "platform/threads/Waits.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/FilePanels.h"
@@ -124,7 +125,8 @@ void NetworkSource::didDeactivate() {
 
 void NetworkSource::connect() {
     if (reach().isHeldBack(show()))
-        Queue::main().async([show = show()] { NotificationCenter::shared().post(ReachWasRefused, show.get()); });
+        dispatch_async_to_main_if_needed(
+            [show = show()] { NotificationCenter::shared().post(ReachWasRefused, show.get()); });
     {
         std::lock_guard lock(mutex_);
         wish_ = Wish::Connected;

@@ -12,6 +12,7 @@
 #include "platform/media/live/PlayoutClock.h"
 #include "platform/media/tests/Clips.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/object/UndoManager.h"
 #include "platform/testing/Ports.h"
 #include "platform/testing/Testing.h"
 #include "platform/threads/HostClock.h"
@@ -93,6 +94,23 @@ TEST_F(NetworkSources, ALockedPassphraseHoldsUpNobodyWhoTypesItAnew) {
     caller->passphrase = QStringLiteral("typed anew");
     EXPECT_TRUE(says("Calling"));
     EXPECT_TRUE(caller->missingSecrets());
+}
+
+TEST_F(NetworkSources, WhoeverAsksAboutAHeldBackFeedKnowsThatAPhoneConnectsIt) {
+    const auto caller = add<HYSRTSource>({{"identifier", "strange"}, {"srtHost", "a.test"}, {"srtPort", port}});
+    std::optional<bool> isFromElsewhere;
+    const Token question =
+        NotificationCenter::shared().observe(show.get(), ReachWasRefused, show.get(),
+                                             [&](Notification&) { isFromElsewhere = ChangesFromElsewhere::areHere(); });
+    for (const bool isPhone : {true, false}) {
+        isFromElsewhere.reset();
+        std::optional<ChangesFromElsewhere> phone;
+        if (isPhone) phone.emplace();
+        EXPECT_TRUE(caller->performAction("connect"));
+        phone.reset();
+        EXPECT_TRUE(soon([&] { return isFromElsewhere.has_value(); }));
+        EXPECT_EQ(isFromElsewhere, isPhone);
+    }
 }
 
 // One whose password was typed anew meanwhile is not cut; the other has waited for it.
