@@ -14,6 +14,7 @@
 #include <QStyleFactory>
 #include <QStyleOption>
 #include <QToolButton>
+#include <QWindow>
 
 namespace vela {
 
@@ -254,9 +255,16 @@ void HYStyle::polish(QWidget* widget) {
     widget->installEventFilter(this);
 }
 
-// The wheel scrolls a pane and leaves the values alone that pass below the pointer, unless the user has chosen one.
-bool HYStyle::eventFilter(QObject* control, QEvent* event) {
-    if (event->type() != QEvent::Wheel || static_cast<QWidget*>(control)->hasFocus()) return false;
+// The wheel scrolls a pane and leaves the values alone that pass below the pointer, unless the user has chosen one. A
+// click chooses a slider, too, which doesn't get the keyboard by that. The window hears of each click first.
+bool HYStyle::eventFilter(QObject* receiver, QEvent* event) {
+    auto* control = qobject_cast<QWidget*>(receiver);
+    if (event->type() == QEvent::MouseButtonPress) {
+        clickedControl_ = control;
+        QWindow* window = control ? control->window()->windowHandle() : nullptr;
+        if (window) window->installEventFilter(this);
+    }
+    if (event->type() != QEvent::Wheel || !control || control->hasFocus() || control == clickedControl_) return false;
     event->ignore();
     return true;
 }

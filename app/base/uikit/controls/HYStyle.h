@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QPointer>
 #include <QProxyStyle>
 
 namespace vela {
@@ -31,6 +32,9 @@ public:
     QIcon standardIcon(StandardPixmap which, const QStyleOption* option, const QWidget* widget) const override;
     int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                   QStyleHintReturn* answer) const override;
+
+private:
+    QPointer<QObject> clickedControl_; // until a click elsewhere in its window
 };
 
 } // namespace vela

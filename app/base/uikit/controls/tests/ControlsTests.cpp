@@ -26,6 +26,7 @@
 #include <QSlider>
 #include <QTest>
 #include <QVBoxLayout>
+#include <QWindow>
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -254,6 +255,22 @@ TEST(Slider, LeavesTheWheelToThePaneUntilItIsChosen) {
     };
     EXPECT_FALSE(turn());
     EXPECT_EQ(slider.value(), 50);
+    QWidget pane;
+    auto* clicked = new QSlider(Qt::Horizontal, &pane);
+    clicked->setGeometry(0, 0, 100, 20);
+    pane.resize(100, 100);
+    pane.setFocusPolicy(Qt::StrongFocus); // else the window gives its only control the keyboard
+    pane.setFocus();
+    pane.show();
+    for (const int y : {10, 60}) { // on it, and below
+        QTest::mouseClick(pane.windowHandle(), Qt::LeftButton, {}, {50, y});
+        EXPECT_FALSE(clicked->hasFocus());
+        const int before = clicked->value();
+        QWheelEvent event({50, 10}, clicked->mapToGlobal(QPointF(50, 10)), {}, {0, 120}, {}, {}, Qt::NoScrollPhase,
+                          false);
+        QApplication::sendEvent(clicked, &event);
+        EXPECT_EQ(clicked->value() != before, y == 10);
+    }
     QApplication::setActiveWindow(&slider);
     slider.setFocus();
     EXPECT_TRUE(turn());
