@@ -63,6 +63,19 @@ Result<void> HYWebRTCSource::setupWithProperties(const QVariantMap& properties) 
     return {};
 }
 
+// The guest may have been deleted and made anew before a step is taken back.
+template <class Provider> void HYWebRTCSource::keepUndoOf(Property<Ref<Provider>> HYWebRTCSource::*which) {
+    (this->*which)()->registersUndo = [weak = weakOf(this), which](const std::function<void(Provider&)>& takeBack) {
+        const auto self = weak.lock();
+        const auto owner = self ? self->show() : nullptr;
+        if (!owner || !owner->sourceRepository) return;
+        owner->sourceRepository->undo.registerUndo(*self, [=](HYSourceRepository&, const Ref<HYSource>& found) {
+            const auto guest = std::dynamic_pointer_cast<HYWebRTCSource>(found);
+            if (const auto provider = guest ? (guest.get()->*which)() : nullptr) takeBack(*provider);
+        });
+    };
+}
+
 void HYWebRTCSource::begin() {
     const auto owner = show();
     if (!owner || call() || isCleanedUp()) return;
@@ -73,6 +86,8 @@ void HYWebRTCSource::begin() {
     // With all mixes in use the partner hears nothing, which is better than an echo.
     if (!audioProviderSettings->mixMinus) audioProviderSettings->selectAudioMix(HYAudioNoMix);
     videoProvider = make<HYVideoProvider>(owner, refOf(this));
+    keepUndoOf(&HYWebRTCSource::videoProvider);
+    keepUndoOf(&HYWebRTCSource::audioProviderSettings);
     if (owner->sourceRepository) owner->sourceRepository->uses.addHolder(refOf(this), SourceUses::Holder::Outputs);
     showPicture(nullptr);
 

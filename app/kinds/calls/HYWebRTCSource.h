@@ -46,6 +46,7 @@ protected:
 
 private:
     void begin();
+    template <class Provider> void keepUndoOf(Property<Ref<Provider>> HYWebRTCSource::*which);
     void showPicture(const PixelBufferRef& picture);
 
     std::vector<Token> observations_;

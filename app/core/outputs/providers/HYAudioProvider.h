@@ -26,6 +26,8 @@ public:
     void selectSoloSource(const QString& identifier);
     // For the user's choices: what `change` chooses can be undone.
     void changeWithUndo(const std::function<void()>& change);
+    // Set by an owner that undo may make anew, with another provider: registers a step that changes the present one.
+    std::function<void(const std::function<void(HYAudioProvider&)>& takeBack)> registersUndo;
     QVariantMap dictionaryRepresentation() const { return choice_; }
     void restoreWithDictionary(const QVariantMap& record);
     Computed<QString> audioSourceIdentifier{

@@ -44,6 +44,8 @@ public:
     void selectVideoSourceWithIdentifier(const QString& identifier);
     // For the user's choices: what `change` chooses can be undone.
     void changeWithUndo(const std::function<void()>& change);
+    // Set by an owner that undo may make anew, with another provider: registers a step that changes the present one.
+    std::function<void(const std::function<void(HYVideoProvider&)>& takeBack)> registersUndo;
     Ref<Show> document() const { return document_.lock(); }
     bool usesVideoSource(const Ref<HYSource>& source) const;
     // Back to the program, if it uses that source. Can be undone.

@@ -6,7 +6,7 @@
 namespace vela {
 
 // Runs `change`, which makes a choice of a video or audio provider, as one step of its show's undo; as none when the
-// choice stays the same.
+// choice stays the same. Where undo may make the provider's owner anew, `registersUndo` finds the present provider.
 template <class Provider>
 void changeProviderWithUndo(Provider& provider, const QString& actionName, const std::function<void()>& change) {
     const QVariantMap before = provider.dictionaryRepresentation();
@@ -18,9 +18,13 @@ void changeProviderWithUndo(Provider& provider, const QString& actionName, const
     }
     const auto undoManager = show->undo->undoManager();
     if (!undoManager || provider.dictionaryRepresentation() == before) return;
-    undoManager->registerUndo(
-        refOf(&provider),
-        [before](Provider& same) { same.changeWithUndo([&] { same.restoreWithDictionary(before); }); }, "choice");
+    const auto takeBack = [before](Provider& present) {
+        present.changeWithUndo([&] { present.restoreWithDictionary(before); });
+    };
+    if (provider.registersUndo)
+        provider.registersUndo(takeBack);
+    else
+        undoManager->registerUndo(refOf(&provider), takeBack, "choice");
     undoManager->setActionName(actionName);
 }
 

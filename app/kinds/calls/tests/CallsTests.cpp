@@ -91,6 +91,42 @@ TEST_F(CallShow, ARemovedSourceHangsUpAndGivesBackItsMix) {
     EXPECT_EQ(show->audioMixer->activeMixes(), mixes);
 }
 
+TEST_F(CallShow, WhatAGuestSeesAndHearsIsTakenBackAlsoAfterADeletionWasUndone) {
+    const QString identifier = addGuest()->identifier();
+    const auto guest = [&] {
+        return std::dynamic_pointer_cast<HYWebRTCSource>(show->sourceRepository->sourceForIdentifier(identifier));
+    };
+    const auto choices = [&] {
+        const auto same = guest();
+        return QVariantMap{{"sees", same->videoProvider->dictionaryRepresentation()},
+                           {"hears", same->audioProviderSettings->dictionaryRepresentation()}};
+    };
+    std::vector<QVariantMap> states{choices()};
+    endTurn();
+    guest()->videoProvider->changeWithUndo(
+        [&] { guest()->videoProvider->updateProviderType(HYVideoProviderKind::None); });
+    states.push_back(choices());
+    endTurn();
+    guest()->audioProviderSettings->changeWithUndo(
+        [&] { guest()->audioProviderSettings->selectAudioMix(HYAudioNoMix); });
+    states.push_back(choices());
+    endTurn();
+    ASSERT_TRUE(show->sourceRepository->uses.tryRemove({guest()}, [](auto&) { return true; }));
+    endTurn();
+    ASSERT_FALSE(guest());
+
+    const auto undo = show->undoManager();
+    for (const int wanted : {2, 1, 0}) {
+        undo->undo();
+        ASSERT_TRUE(guest());
+        EXPECT_EQ(choices(), states[wanted]) << wanted;
+    }
+    for (const int wanted : {1, 2}) {
+        undo->redo();
+        EXPECT_EQ(choices(), states[wanted]) << wanted;
+    }
+}
+
 TEST_F(CallShow, AnUnknownIDIsRejectedAndAnEmptyOneReplaced) {
     const auto source = addGuest();
     const QString first = source->callID();
