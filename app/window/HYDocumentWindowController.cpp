@@ -86,6 +86,7 @@ void HYDocumentWindowController::addColumnActions() {
     addAction(
         "toggleSourceRepository:", [this](auto&) { setShowsSources(!columns->showsSources()); },
         titled("Sources", [this] { return columns->showsSources(); }));
+    addAction("openSources:", [this](auto&) { setShowsSources(true); });
     addAction(
         "toggleLayerSets:", [this](auto&) { layerColumn->toggleLayerSets(); },
         titled("Layer Sets", [this] { return layerColumn->layerSetsHeight() > HeaderStrip::stripHeight; }));

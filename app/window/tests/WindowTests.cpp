@@ -12,6 +12,7 @@
 #include "app/window/mixer/HYAudioMixConfigurationManagerWindowController.h"
 #include "app/window/previews/HYPreviewPanel.h"
 #include "app/window/previews/HYPreviewPanelController.h"
+#include "app/window/sourcelist/HYSourceRepositoryViewController.h"
 #include "app/window/toolbar/DocumentToolbar.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/ui/Button.h"
@@ -167,6 +168,20 @@ TEST_F(ShowWindow, HasSourcesOrMultiviewWhenItIsNarrow) {
     EXPECT_FALSE(columns->showsSources());
     choose("toggleMultiView:");
     EXPECT_TRUE(columns->showsSources()) << "they had only made room";
+}
+
+TEST_F(ShowWindow, OpensTheSourcesForACommandThatShowsSomethingThere) {
+    show = blank();
+    addPicture(show, "New", {8, 8}, Qt::red);
+    ASSERT_TRUE(spinUntil([&] { return isEnabled("renameSource:"); }));
+    for (const char* action : {"renameSource:", "newGroup:"}) {
+        window().columns->showsSources = false;
+        choose(action);
+        EXPECT_TRUE(window().columns->showsSources()) << action;
+        const QWidget* field = window().window()->focusWidget();
+        EXPECT_TRUE(field && field->isVisible() && window().sourceRepositoryViewController->view()->isAncestorOf(field))
+            << action;
+    }
 }
 
 TEST_F(ShowWindow, ClosesWithItsShowAndOnlyThen) {

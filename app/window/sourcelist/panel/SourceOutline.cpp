@@ -11,6 +11,7 @@
 #include "app/window/sourcelist/panel/SourceDrops.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/MainThread.h"
+#include "platform/ui/Actions.h"
 #include "platform/ui/Menu.h"
 #include "platform/ui/Views.h"
 
@@ -95,6 +96,7 @@ void SourceOutline::toggleGroupExpanded(const Ref<Object>& groupItem) {
 }
 
 QWidget* SourceOutline::revealCell(const Ref<Object>& item) {
+    if (!view->isVisible()) Actions::send("openSources:", {view.data()});
     const int row = view->rowOf(item);
     view->scrollToRow(row);
     return view->viewAt(row);
