@@ -223,6 +223,7 @@ bool HYApplication::carry(QKeyEvent& key, QWindow* window) {
 
     const bool comesLater = route == KeyRoute::MenuThenHolder || route == KeyRoute::MenuThenShows;
     if (holder == KeyHolder::Missed && route == KeyRoute::Nobody) holdTyping(); // there may be more
+    followTyping(key.keyCombination(), holder);
     if (route == KeyRoute::Nobody || (comesLater && keyHandler_(marked, route))) return true;
     if (route != KeyRoute::Show) QApplication::notify(window, &key);
     if (route == KeyRoute::Show || route == KeyRoute::HolderAndShow ||

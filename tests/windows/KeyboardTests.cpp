@@ -244,6 +244,22 @@ TEST_F(Keyboard, WhatWasMeantForAFieldIsNoHotKey) {
     }));
 }
 
+TEST_F(Keyboard, DeleteAfterATextIsNotAboutTheLayer) {
+    TextField* field = nullptr;
+    ASSERT_TRUE(spinUntil(
+        [&] { return (field = window->findChild<TextField*>("hyGroup_Window__Width")) && field->isVisible(); }, 30000));
+    const auto count = [&] { return show->layers->layers().size(); };
+    const auto before = count();
+    for (const Qt::Key end : {Qt::Key_Return, Qt::Key_Escape}) {
+        field->setFocus();
+        for (const int key : {Qt::Key_5, end, Qt::Key_Delete, Qt::Key_Delete}) press(key);
+        EXPECT_EQ(count(), before);
+    }
+    press(Qt::Key_Up);
+    press(Qt::Key_Delete);
+    EXPECT_EQ(count(), before - 1);
+}
+
 TEST_F(Keyboard, HotKeysWorkWhileTheMixerIsInFront) {
     auto& mixer = HYAudioMixConfigurationManagerWindowController::shared();
     mixer.showMix(show->audioMixer);

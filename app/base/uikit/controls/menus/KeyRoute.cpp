@@ -13,6 +13,7 @@ namespace vela {
 namespace {
 
 QDeadlineTimer holdEnds(0);
+bool hasJustTyped = false;
 
 bool isOneOf(Qt::Key key, std::initializer_list<Qt::Key> keys) {
     return std::ranges::count(keys, key);
@@ -56,7 +57,8 @@ KeyHolder kindOf(const QWidget* focused) {
 KeyHolder keyHolderOf(const QWidget* focused) {
     if (QWidget::keyboardGrabber()) return KeyHolder::Grabber;
     if (QApplication::activePopupWidget()) return KeyHolder::Control; // an open menu
-    const KeyHolder kind = kindOf(focused);
+    KeyHolder kind = kindOf(focused);
+    if (kind == KeyHolder::Control && hasJustTyped) kind = KeyHolder::Resumed;
     return isTyping(kind) || holdEnds.hasExpired() ? kind : KeyHolder::Missed;
 }
 
@@ -70,6 +72,14 @@ void holdTyping() {
 
 void endHoldOfTyping() {
     holdEnds.setRemainingTime(0);
+    hasJustTyped = false;
+}
+
+void followTyping(QKeyCombination pressed, KeyHolder holder) {
+    if (endsTyping(pressed, holder))
+        hasJustTyped = true;
+    else if (moves(pressed.key()) || isOneOf(pressed.key(), {Qt::Key_Tab, Qt::Key_Backtab}))
+        hasJustTyped = false;
 }
 
 KeyRoute routeOfKey(QKeyCombination pressed, bool isHeld, KeyHolder holder, KeyWindow window) {
@@ -87,7 +97,7 @@ KeyRoute routeOfKey(QKeyCombination pressed, bool isHeld, KeyHolder holder, KeyW
     if (holder == KeyHolder::Missed) return KeyRoute::Nobody;
     if (holder == KeyHolder::Nothing) return isHeld ? KeyRoute::Holder : KeyRoute::HolderAndShow;
     if (moves(key)) return KeyRoute::Holder;
-    if (isHeld) return KeyRoute::Nobody;
+    if (isHeld || (holder == KeyHolder::Resumed && key == Qt::Key_Delete)) return KeyRoute::Nobody;
     const bool isKept =
         isOneOf(key, {Qt::Key_Space, Qt::Key_Return, Qt::Key_Enter, Qt::Key_Delete, Qt::Key_Backspace, Qt::Key_Plus});
     return isKept ? KeyRoute::Holder : KeyRoute::Show;

@@ -11,6 +11,7 @@ namespace vela {
 // - What is typed into a field goes there, until Return, Escape or a click elsewhere ends it. A web page keeps the
 //   keyboard until a click elsewhere.
 // - What is typed right after a click beside a field was meant for that, and does nothing.
+// - Delete right after Return or Escape was meant for the text, and deletes nothing that a list has selected.
 // - Any other plain key is a hot key of the show in front. Lists, and controls that Tab has reached, keep the keys that
 //   move, Space, Return, Delete and "+".
 // - Function keys and those with Ctrl, Alt or Super go to the menu, then to all shows. A question keeps the menu
@@ -20,6 +21,7 @@ namespace vela {
 enum class KeyHolder {
     Nothing, // the window itself, or a picture
     Control, // a list, button, knob or menu
+    Resumed, // such a one, which got the keyboard back when a text was finished
     Line,    // a text of one line, or a number
     Text,    // one of several lines
     Page,    // of the web, which may want any key
@@ -34,6 +36,10 @@ bool isTyping(KeyHolder holder);
 // holder `Missed`, until he pauses or clicks.
 void holdTyping();
 void endHoldOfTyping();
+
+// To be told of each key, with who had the keyboard: a finished text leaves the holder `Resumed` until the user moves
+// in there or clicks.
+void followTyping(QKeyCombination pressed, KeyHolder holder);
 
 enum class KeyWindow { OfShow, Question, Other };
 
