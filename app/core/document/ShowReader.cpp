@@ -2,6 +2,7 @@
 
 #include "app/base/files/HYFileRepository.h"
 #include "app/base/shell/errors/HYError.h"
+#include "app/base/shell/events/Troubles.h"
 #include "app/base/shell/windows/NMProgressController.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/document/RecoveryCopy.h"
@@ -11,6 +12,7 @@
 #include "app/core/layers/LayerStack.h"
 #include "app/core/layers/sets/HYLayerSetManager.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/rendering/compositions/HYFilter.h"
 #include "app/core/rendering/templates/HYCompositionRepository.h"
 #include "app/core/show/HYShowController.h"
 #include "app/core/show/HYShowSettings.h"
@@ -45,6 +47,14 @@ std::function<void(double)> progressHandler(const char* what, double steps) {
         progress().incrementProgressByValue((fraction - std::exchange(last, fraction)) * steps);
         velaLog(LogLoading, 3, QString::asprintf("%s loading progress %f", what, fraction));
     };
+}
+
+// What a stored thing is called, after its kind.
+QString titleOf(const QString& kind, const QVariantMap& stored) {
+    for (const char* key : {"name", "title", "nameFallback"})
+        if (const QString name = stored.value(key).toString(); !name.isEmpty())
+            return QStringLiteral("%1 “%2”").arg(kind, name);
+    return kind;
 }
 
 } // namespace
@@ -191,10 +201,60 @@ void ShowReader::restoreSelection() {
         show_.layers->layersController->setSelectedObjects({layer});
 }
 
+QStringList ShowReader::unmade() const {
+    QStringList titles;
+    for (const QVariant& entry : list("sources")) {
+        const QVariantMap stored = entry.toMap();
+        const QString identifier = stored.value("identifier").toString();
+        if (show_.sourceRepository->loader.isUnmade(identifier)) titles.append(titleOf("source", stored));
+        const auto source = show_.sourceRepository->sourceForIdentifier(identifier);
+        if (!source) continue;
+        QSet<QString> made{QString()};
+        for (const auto& filter : source->filters()) made.insert(filter->identifier());
+        for (const QVariant& filter : stored.value("filters").toList())
+            if (!made.contains(filter.toMap().value("filterUUID").toString()))
+                titles.append(QStringLiteral("filter of “%1”").arg(source->name()));
+    }
+    for (const QVariant& entry : list("layers")) {
+        const QVariantMap stored = entry.toMap();
+        const QString identifier = stored.value("identifier").toString();
+        if (show_.layers->isUnmade(identifier)) titles.append(titleOf("layer", stored));
+        const auto layer = show_.layers->layerForIdentifier(identifier);
+        if (!layer) continue;
+        for (const QVariant& setting : stored.value("layerSettings").toList()) {
+            const QString variant = setting.toMap().value("identifier").toString();
+            if (!variant.isEmpty() && !layer->settingWithIdentifier(variant))
+                titles.append(titleOf("variant", setting.toMap()));
+        }
+    }
+    for (const QVariant& entry : stored_.propertyList.value("documentState").toMap()["outputDestinations"].toList())
+        if (!HYOutputDestinationManager::canMake(entry.toMap())) titles.append(titleOf("output", entry.toMap()));
+    return titles;
+}
+
+void ShowReader::tellUnmade() const {
+    constexpr qsizetype mostNames = 10;
+    QStringList titles = unmade();
+    if (titles.isEmpty()) return;
+    const QString text = titles.size() == 1
+                             ? QStringLiteral("One thing of this show can't be made here")
+                             : QStringLiteral("%1 things of this show can't be made here").arg(titles.size());
+    if (titles.size() > mostNames) titles = titles.first(mostNames) << QStringLiteral("…");
+    const auto troubles = show_.showController->troubles();
+    troubles->tell("unmade", {.text = text,
+                              .advice = QStringLiteral("Missing: %1. Saving the show keeps what is missing.")
+                                            .arg(titles.join(QStringLiteral(", "))),
+                              .remedy = "Go On Without",
+                              .mend = [weak = weakOf(troubles.get())] {
+                                  if (const auto record = weak.lock()) record->withdraw("unmade");
+                              }});
+}
+
 void ShowReader::finish() {
     velaLog(LogLoading, 3, QStringLiteral("---- LOADING VOLATILE STATE ----"));
     progress().incrementProgressWithText("Restoring user interface…");
     restoreSelection();
+    tellUnmade();
     for (const auto& attachment : show_.attachments()) attachment->read(stored_.propertyList);
     mark(" COMPLETE - read volatile state");
 

@@ -10,7 +10,8 @@ namespace vela {
 class Show;
 
 // Fills a new show from a package, on any thread and without undo. It tells the shared progress window how far it is.
-// What can't be made is left to its owner, who keeps it for the next save.
+// What can't be made is left to its owner, who keeps it for the next save, and is told as one of
+// the show's troubles.
 class ShowReader {
 public:
     ShowReader(Show& show, ShowPackage package) : show_(show), package_(std::move(package)) {}
@@ -25,6 +26,8 @@ private:
     void readSourcesAndLayers();
     void readOutputs();
     void restoreSelection();
+    QStringList unmade() const;
+    void tellUnmade() const;
     void finish();
     QVariantList list(const QString& key) const;
     void mark(const QString& stage);

@@ -256,6 +256,10 @@ QVariantList HYOutputDestinationManager::dictionaryRepresentations() const {
     return dictionaries;
 }
 
+bool HYOutputDestinationManager::canMake(const QVariantMap& stored) {
+    return kindOf(stored) != nullptr;
+}
+
 void HYOutputDestinationManager::restoreWithDictionaryRepresentations(const QVariantList& dictionaries) {
     removeAll();
     QList<UnknownOutput> unknown;

@@ -57,6 +57,8 @@ public:
 
     // With those of kinds that are not known here, at their places.
     QVariantList dictionaryRepresentations() const;
+    // Whether the kind of a stored output is known here.
+    static bool canMake(const QVariantMap& stored);
     // Restoring replaces the list, and tells of no single output that it adds.
     void restoreWithDictionaryRepresentations(const QVariantList& dictionaries);
     // Older shows have no UUIDs for their outputs: each gets the same one whenever that show is read.

@@ -172,6 +172,40 @@ TEST_F(Saving, OpeningAndSavingChangesNothingNotEvenWhatIsNotUnderstood) {
     EXPECT_EQ(readFile(path + "/Layers/future.qtz").valueOr({}), "a composition of a later day");
 }
 
+TEST_F(Saving, WhatCanNotBeMadeWhenAShowOpensIsTold) {
+    storeNewsShow();
+    const auto whole = open(path);
+    editStored([](QVariantMap& document) {
+        QVariantList layers = document["layers"].toList(), sources = document["sources"].toList();
+        const QVariantMap filter{
+            {"filterUUID", "F"}, {"filterIdentifier", "org.example.future"}, {"filterVersion", 1.0}};
+        sources.last() = with(with(sources.last(), "name", "Host"), "filters", QVariantList{filter});
+        sources.prepend(QVariantMap{{"identifier", "S"}, {"class", "Hologram"}, {"nameFallback", "Ghost"}});
+        const QVariantList variants = layers.first().toMap()["layerSettings"].toList();
+        layers.first() = with(layers.first(), "layerSettings",
+                              variants + QVariantList{QVariantMap{{"identifier", "V"}, {"name", "Late"}}});
+        layers.append(QVariantMap{{"identifier", "L"}, {"name", "Intro"}});
+        document["sources"] = sources;
+        document["layers"] = layers;
+        document["documentState"] = with(document["documentState"], "outputDestinations",
+                                         QVariantList{QVariantMap{{"type", "Beamer"}, {"title", "Hall"}}});
+    });
+    const auto find = [](const Ref<HYDocument>& show) {
+        for (const Trouble& one : show->showController->troubles->shown())
+            if (one.subject == "unmade") return one;
+        return Trouble();
+    };
+    ASSERT_TRUE(storeShow(whole, QUrl::fromLocalFile(folder.filePath("Whole.hyshow")), HYDocument::SaveAs));
+    const auto show = open(path);
+    ASSERT_TRUE(spinUntil([&] { return !find(show).text.isEmpty(); }, 10000));
+    EXPECT_EQ(find(show).text, "5 things of this show can't be made here");
+    EXPECT_EQ(find(show).advice, "Missing: source “Ghost”, filter of “Host”, variant “Late”, layer “Intro”, output "
+                                 "“Hall”. Saving the show keeps what is missing.");
+    EXPECT_EQ(find(whole).text, "");
+    find(show).mend();
+    EXPECT_EQ(find(show).text, "");
+}
+
 TEST_F(Saving, WhatWasClearedOrTakenOverDoesNotComeBack) {
     storeNewsShow();
     editStored([](QVariantMap& document) {
