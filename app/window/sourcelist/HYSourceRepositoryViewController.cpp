@@ -1,6 +1,7 @@
 #include "app/window/sourcelist/HYSourceRepositoryViewController.h"
 
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
+#include "app/window/sourcelist/adding/HYAddMediaOpenPanel.h"
 #include "app/window/sourcelist/panel/HYSourceRepositoryOutlineView.h"
 #include "app/window/sourcelist/panel/SourceCommands.h"
 #include "app/window/sourcelist/panel/SourceOutline.h"
@@ -46,6 +47,11 @@ void HYSourceRepositoryViewController::setup() {
         };
         addAction(action, runInShow, validate);
     }
+    addAction("addMedia:", [this](const ActionSender& sender) {
+        if (const auto show = document_.lock())
+            addMediaSourcesInGroupWithIdentifier(show, {}, sourcesView(), {},
+                                                 sender.representedObject.value<AddedSourcesHandler>());
+    });
 
     remove->setEnabled(false);
     QObject::connect(list, &OutlineView::selectionChanged, remove,

@@ -4,6 +4,7 @@
 #include "app/core/rendering/compositions/HYProtocolRenderer.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/HYSource.h"
+#include "app/core/sources/repository/AddedSources.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/core/sources/repository/SourceMenus.h"
 #include "app/window/editors/inputs/StayAlive.h"
@@ -142,13 +143,12 @@ void HYParameterAudioSourceViewController::changeParameter(const ActionSender& i
     rendererDidChange();
 }
 
+// The files come later. The user may have selected another layer by then.
 void HYParameterAudioSourceViewController::addMediaSource() {
-    const auto show = input().document.lock();
-    if (!show) return;
-    const auto before = show->sourceRepository->sources();
-    Actions::send(addMediaAction, {view()});
-    for (const auto& added : show->sourceRepository->sources())
-        if (!before.contains(added) && !added->hideFromSourceRepository()) return setSource(added);
+    const AddedSourcesHandler choose = [edited = input().renderer, key = key()](const auto& added) {
+        if (const auto chooser = edited.lock()) chooser->chooseSource(added.first(), key);
+    };
+    Actions::send(addMediaAction, {view(), QVariant::fromValue(choose)});
 }
 
 } // namespace vela

@@ -3,6 +3,7 @@
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/sources/SourceControls.h"
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
+#include "app/core/sources/repository/AddedSources.h"
 #include "app/window/editors/HYImageParameterView.h"
 #include "app/window/editors/controls/HYPlayheadControl.h"
 #include "platform/ui/Button.h"
@@ -155,6 +156,24 @@ TEST_F(SourceEditors, ARowOutlivesItsViewWhileItAsksForFiles) {
     window.setWidget(view.get());
     QTest::keyClick(popUp, Qt::Key_End);
     EXPECT_FALSE(view);
+}
+
+TEST_F(SourceEditors, ASoundInputTakesTheFileThatIsChosenLater) {
+    edit({{"sound_TypeAudio", "image"}});
+    struct : Responder {
+        using Responder::addAction;
+    } window;
+    AddedSourcesHandler didAdd;
+    window.addAction("addMedia:", [&](const ActionSender& sender) {
+        didAdd = sender.representedObject.value<AddedSourcesHandler>();
+    });
+    window.setWidget(view.get());
+    QTest::keyClick(control<PopUpButton>("sound_TypeAudio"), Qt::Key_End);
+    ASSERT_TRUE(didAdd);
+    view.reset(); // another layer was selected while the panel was open
+    const auto film = insert<Player>("Film");
+    didAdd({film, insert<Player>("Another")});
+    EXPECT_EQ(variant->sourceForInputKey("sound_TypeAudio"), film);
 }
 
 TEST_F(SourceEditors, AWellShowsTheLatestFrameWhileItIsSeen) {

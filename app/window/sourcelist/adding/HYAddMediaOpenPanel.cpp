@@ -72,12 +72,14 @@ QWidget* HYAddMediaOpenPanel::makeAccessoryView() {
 }
 
 void addMediaSourcesInGroupWithIdentifier(const Ref<Show>& document, const QString& groupIdentifier, QWidget* window,
-                                          const QString& mainType) {
-    const auto add = [weak = Weak<Show>(document), groupIdentifier](const QList<QUrl>& files,
-                                                                    HYFileReferenceMode mode) {
+                                          const QString& mainType, const AddedSourcesHandler& didAdd) {
+    const auto add = [weak = Weak<Show>(document), groupIdentifier, didAdd](const QList<QUrl>& files,
+                                                                            HYFileReferenceMode mode) {
         const auto show = weak.lock();
         if (!show || show->documentIsClosing() || files.isEmpty()) return;
-        DocumentSources(*show).addMediaSources(files, mode == HYFileReferenceModeAbsolutePath ? 1 : 0, groupIdentifier);
+        const auto added = DocumentSources(*show).addMediaSources(
+            files, mode == HYFileReferenceModeAbsolutePath ? 1 : 0, groupIdentifier);
+        if (didAdd && !added.isEmpty()) didAdd(added);
     };
     HYAddMediaOpenPanel(*document, mainType).begin(window, add);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/base/files/HYFileReference.h"
+#include "app/core/sources/repository/AddedSources.h"
 #include "platform/ui/FilePanels.h"
 
 namespace vela {
@@ -30,6 +31,6 @@ private:
 
 // Shows the panel, and adds a source for each file that is chosen, to that group or to the one of its category.
 void addMediaSourcesInGroupWithIdentifier(const Ref<Show>& document, const QString& groupIdentifier, QWidget* window,
-                                          const QString& mainType = {});
+                                          const QString& mainType = {}, const AddedSourcesHandler& didAdd = {});
 
 } // namespace vela

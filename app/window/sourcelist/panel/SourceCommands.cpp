@@ -11,7 +11,6 @@
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/core/sources/templates/HYSourceTemplatesRepository.h"
 #include "app/window/sourcelist/UndoNames.h"
-#include "app/window/sourcelist/adding/HYAddMediaOpenPanel.h"
 #include "app/window/sourcelist/adding/HYSourceTemplatesViewController.h"
 #include "app/window/sourcelist/editors/HYFilteredVideoSourceParametersViewController.h"
 #include "app/window/sourcelist/panel/HYSourceRepositoryCellView.h"
@@ -137,7 +136,6 @@ QList<SourceCommands::Command> SourceCommands::addingCommands() {
     };
     return {
         {"showSourceTemplates:", [this] { showSourceTemplates(); }},
-        {"addMedia:", [this] { addMediaSourcesInGroupWithIdentifier(show(), {}, outline_->view); }},
         adding("addVideoSource:", "com.nemba.velaCast.sources.deviceVideoSource"),
         adding("addAudioSource:", "com.nemba.velaCast.sources.deviceAudioSource"),
         adding("addScreenCaptureSource:", "com.nemba.velaCast.sources.screenCaptureSource"),

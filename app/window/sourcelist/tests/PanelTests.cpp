@@ -2,6 +2,7 @@
 #include "app/base/uikit/controls/kit/Picker.h"
 #include "app/core/rendering/compositions/HYFilter.h"
 #include "app/core/sources/kinds/HYFileReferenceSource.h"
+#include "app/core/sources/repository/AddedSources.h"
 #include "app/core/sources/templates/HYSourceTemplate.h"
 #include "app/window/sourcelist/adding/HYAddMediaLargeFiles.h"
 #include "platform/ui/Button.h"
@@ -276,6 +277,24 @@ TEST_F(Drops, PickerAsksForFilesAndHowToKeepThem) {
     EXPECT_EQ(lastStep(), "Create Media Source");
     EXPECT_EQ(repository->sourcesWithKindOfClass<HYFileReferenceSource>().at(0)->fileReference()->referenceMode(),
               HYFileReferenceModeAbsolutePath);
+}
+
+TEST_F(Drops, WhoAsksForMediaHearsWhatWasAdded) {
+    QStringList chosen{picture("x.png"), picture("y.png")}, heard;
+    const auto before = FilePanel::setAnswerer([&](FilePanel&) { return chosen; });
+    const AddedSourcesHandler hear = [&](const auto& added) {
+        for (const auto& source : added) heard += source->name();
+    };
+    panel->perform("addMedia:", {nullptr, QVariant::fromValue(hear)});
+    EXPECT_TRUE(heard.isEmpty());
+    hearAnswers();
+    EXPECT_EQ(heard, (QStringList{"x", "y"}));
+
+    chosen.clear();
+    panel->perform("addMedia:", {nullptr, QVariant::fromValue(hear)});
+    hearAnswers();
+    EXPECT_EQ(heard.size(), 2);
+    FilePanel::setAnswerer(before);
 }
 
 } // namespace
