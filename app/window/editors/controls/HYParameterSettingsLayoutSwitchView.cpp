@@ -9,19 +9,18 @@
 
 namespace vela {
 
-static const QString sideToolTip = QStringLiteral("Show side preview");
-
 HYParameterSettingsLayoutSwitchView::HYParameterSettingsLayoutSwitchView(QWidget* parent)
     : QWidget(parent), strip_(new HeaderStrip) {
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(0, 0, 0, 0);
     column->addWidget(strip_);
     helpButton_ = strip_->addButton("Help", {}, QStringLiteral("Help"));
-    switchButton_ = strip_->addButton("SwitchLayout", {}, sideToolTip);
+    switchButton_ = strip_->addButton("SwitchLayout", {}, {});
     connect(helpButton_, &Button::clicked, this, &HYParameterSettingsLayoutSwitchView::showHelp);
     connect(switchButton_, &Button::clicked, this, &HYParameterSettingsLayoutSwitchView::switchLayout);
     setTitle({});
     setHelpURL({});
+    setShowsSidePreview(false);
 }
 
 void HYParameterSettingsLayoutSwitchView::setTitle(const QString& title) {
@@ -34,10 +33,12 @@ void HYParameterSettingsLayoutSwitchView::setHelpURL(const QUrl& url) {
     helpButton_->setVisible(!url.isEmpty());
 }
 
+void HYParameterSettingsLayoutSwitchView::setShowsSidePreview(bool showsSidePreview) {
+    switchButton_->setToolTip(showsSidePreview ? "Show top preview" : "Show side preview");
+}
+
 void HYParameterSettingsLayoutSwitchView::switchLayout() {
     if (didSwitchLayout) didSwitchLayout();
-    switchButton_->setToolTip(switchButton_->toolTip() == sideToolTip ? QStringLiteral("Show top preview")
-                                                                      : sideToolTip);
 }
 
 void HYParameterSettingsLayoutSwitchView::showHelp() {

@@ -22,6 +22,9 @@ public:
     // Without one there is no help button.
     void setHelpURL(const QUrl& url);
 
+    // Whether the preview is at the side now: the button offers the other place.
+    void setShowsSidePreview(bool showsSidePreview);
+
     std::function<void()> didSwitchLayout;
 
     // What the buttons do.

@@ -82,10 +82,10 @@ QWidget* SourceParametersViewController::loadView() {
     renderingEngineView_->setBackgroundStyle(HYRenderingEngineView::BackgroundStyle::Checkerboard);
     renderingEngineView_->updateRenderingEngine(renderingEngine_);
 
-    auto* layoutSwitch = new HYParameterSettingsLayoutSwitchView;
-    layoutSwitch->setTitle(headline());
-    layoutSwitch->setHelpURL(live_->compositionTemplate() ? live_->compositionTemplate()->helpURL() : QUrl());
-    layoutSwitch->didSwitchLayout = [this] {
+    layoutSwitch_ = new HYParameterSettingsLayoutSwitchView;
+    layoutSwitch_->setTitle(headline());
+    layoutSwitch_->setHelpURL(live_->compositionTemplate() ? live_->compositionTemplate()->helpURL() : QUrl());
+    layoutSwitch_->didSwitchLayout = [this] {
         UserDefaults::standard().setValue(horizontalKey, !UserDefaults::standard().boolValue(horizontalKey));
         updateUIlayout();
     };
@@ -97,7 +97,7 @@ QWidget* SourceParametersViewController::loadView() {
     grid_ = new QGridLayout(root);
     grid_->setContentsMargins(4, 4, 4, 4);
     grid_->setSpacing(0);
-    grid_->addWidget(layoutSwitch, 1, 0);
+    grid_->addWidget(layoutSwitch_, 1, 0);
     grid_->addWidget(parameterContainerView_, 2, 0);
     updateUIlayout();
     return root;
@@ -124,6 +124,7 @@ void SourceParametersViewController::setVideoSize(QSize size) {
 
 void SourceParametersViewController::updateUIlayout() {
     const bool isHorizontal = UserDefaults::standard().boolValue(horizontalKey);
+    layoutSwitch_->setShowsSidePreview(isHorizontal);
     const int editorsHeight = std::clamp(parameterContainerView_->widget()->sizeHint().height(),
                                          isHorizontal ? leastEditorsHeight : 0, mostEditorsHeight);
     parameterContainerView_->setFixedSize(editorsWidth, editorsHeight);

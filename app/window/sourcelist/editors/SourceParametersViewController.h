@@ -11,6 +11,7 @@ namespace vela {
 
 class HYFilterRenderingEngine;
 class HYParameterScrollView;
+class HYParameterSettingsLayoutSwitchView;
 class HYProtocolRenderer;
 class HYRendererSyncGroup;
 class HYRenderingEngineView;
@@ -58,6 +59,7 @@ private:
     Token undoObservation_;
 
     QGridLayout* grid_ = nullptr;
+    HYParameterSettingsLayoutSwitchView* layoutSwitch_ = nullptr;
     HYRenderingEngineView* renderingEngineView_ = nullptr;
     HYParameterScrollView* parameterContainerView_ = nullptr;
 };

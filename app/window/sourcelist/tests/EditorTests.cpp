@@ -9,6 +9,7 @@
 #include "app/window/editors/HYCompositionParameterView.h"
 #include "app/window/sourcelist/editors/HYFilteredVideoSourceParametersViewController.h"
 #include "libs/accounts/protocols/ServiceAccount.h"
+#include "platform/data/UserDefaults.h"
 #include "platform/ui/Button.h"
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/PopUpButton.h"
@@ -138,6 +139,24 @@ TEST_F(Editors, PreviewAppliesTheFilterOnce) {
         const auto frame = editor->renderingEngine()->latestFrame();
         return frame && frame->size() == QSize(64, 32) && PixelBuffer::image(frame).pixelColor(4, 16) == Qt::blue;
     }));
+}
+
+TEST_F(Editors, TheLayoutButtonNamesTheOtherPlace) {
+    const auto source = addPicture();
+    const auto editor = make<HYFilteredVideoSourceParametersViewController>(source, addFilter(*source, "mirror"));
+    const auto buttonFor = [&](const QString& toolTip) {
+        const auto buttons = editor->view()->findChildren<Button*>();
+        const auto found = std::ranges::find(buttons, toolTip, &QWidget::toolTip);
+        return found == buttons.end() ? nullptr : *found;
+    };
+    const bool isBeside = UserDefaults::standard().boolValue("HYUserDefaultsOpenCompositionParameterViewHorizontally");
+    const QString other = isBeside ? "Show top preview" : "Show side preview";
+    const QString back = isBeside ? "Show side preview" : "Show top preview";
+    for (const QString& toolTip : {other, back}) {
+        ASSERT_TRUE(buttonFor(toolTip));
+        buttonFor(toolTip)->click();
+    }
+    EXPECT_TRUE(buttonFor(other));
 }
 
 TEST_F(Editors, PreviewHasTheFiltersBefore) {
