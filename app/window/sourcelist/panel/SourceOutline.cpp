@@ -10,6 +10,7 @@
 #include "app/window/sourcelist/panel/HYSourceRepositoryOutlineView.h"
 #include "app/window/sourcelist/panel/SourceDrops.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/object/UndoManager.h"
 #include "platform/threads/MainThread.h"
 #include "platform/ui/Actions.h"
 #include "platform/ui/Menu.h"
@@ -114,7 +115,8 @@ void SourceOutline::reactToSourceRepositoryChange(const Notification& notificati
         hasChanges_ = true;
         hasRemovals_ |= name == HYSourceRepositoryDidRemoveSourceNotification;
         if (!identifier.isEmpty()) sourceToReveal_ = identifier;
-        if (name == HYSourceRepositoryDidAddSourceNotification) sourceToSelect_ = identifier;
+        const bool isByHand = !ChangesFromElsewhere::areHere(); // a phone leaves the operator's selection alone
+        if (name == HYSourceRepositoryDidAddSourceNotification && isByHand) sourceToSelect_ = identifier;
     }
     if (hasChanges_ && !isInBatch_) showChanges();
 }
@@ -134,9 +136,10 @@ void SourceOutline::showChanges() {
         }
     }
     if (std::exchange(hasRemovals_, false)) forgetRemovedSources();
-    const int row = view->rowOf(selected);
-    view->selectRows({row});
-    view->scrollToRow(row);
+    if (const int row = view->rowOf(selected); row >= 0) { // hidden ones have none
+        view->selectRows({row});
+        view->scrollToRow(row);
+    }
     updateInfoTextView();
 }
 

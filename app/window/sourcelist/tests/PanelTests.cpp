@@ -3,6 +3,7 @@
 #include "app/core/rendering/compositions/HYFilter.h"
 #include "app/core/sources/kinds/HYFileReferenceSource.h"
 #include "app/core/sources/repository/AddedSources.h"
+#include "app/core/sources/repository/DocumentSources.h"
 #include "app/core/sources/templates/HYSourceTemplate.h"
 #include "app/window/sourcelist/adding/HYAddMediaLargeFiles.h"
 #include "platform/ui/Button.h"
@@ -69,6 +70,20 @@ TEST_F(Panel, CommandsAreOneNamedStepEach) {
         EXPECT_EQ(outline(), "Video(a b c) Audio(d)");
         EXPECT_EQ(list->rowCount(), 6);
     }
+}
+
+TEST_F(Panel, KeepsTheSelectionWhenOthersWork) {
+    fill();
+    select({"b"});
+    {
+        const ChangesFromElsewhere phone;
+        add("e");
+        repository->removeSource(find("a"));
+    }
+    EXPECT_EQ(outline(), "Video(b c e) Audio(d)");
+    EXPECT_EQ(list->selectedItems(), QList<Ref<Object>>{find("b")});
+    ASSERT_TRUE(DocumentSources(*show).placeholderSourceForLetter("A")); // hidden
+    EXPECT_EQ(list->selectedItems(), QList<Ref<Object>>{find("b")});
 }
 
 TEST_F(Panel, AsksBeforeAUsedSourceGoes) {
