@@ -1,6 +1,5 @@
 #include "app/window/outputlist/OutputTemplatePicker.h"
 
-#include "app/base/shell/help/HYHelpManager.h"
 #include "app/base/uikit/controls/kit/Picker.h"
 #include "app/base/uikit/controls/panes/HYUserInfoViewController.h"
 #include "app/core/outputs/HYOutputDestinationTemplate.h"
@@ -47,7 +46,7 @@ QWidget* OutputTemplatePicker::loadView() {
 void OutputTemplatePicker::showInfo(const HYOutputDestinationTemplate& kind, const QRect& at) {
     const auto text = make<HYUserInfoViewController>();
     text->labelString = kind.helpText;
-    text->helpURL = HYHelpManager::sharedManager().urlForHelpTopic(kind.helpTopic);
+    text->helpTopic = kind.helpTopic;
     info_ = make<Popover>(text);
     info_->show(view(), Popover::Edge::Right, at);
 }

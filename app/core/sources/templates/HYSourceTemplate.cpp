@@ -1,6 +1,5 @@
 #include "app/core/sources/templates/HYSourceTemplate.h"
 
-#include "app/base/shell/help/HYHelpManager.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/rendering/templates/HYProtocolCompositionTemplate.h"
 #include "app/core/show/Show.h"
@@ -43,8 +42,11 @@ QString HYSourceTemplate::searchWords() const {
 }
 
 QUrl HYSourceTemplate::helpURL() const {
-    if (animation_) return animation_->helpURL();
-    return record_->helpTopic.isEmpty() ? QUrl() : HYHelpManager::sharedManager().urlForHelpTopic(record_->helpTopic);
+    return animation_ ? animation_->helpURL() : QUrl();
+}
+
+QString HYSourceTemplate::helpTopic() const {
+    return animation_ ? QString() : record_->helpTopic;
 }
 
 QIcon HYSourceTemplate::defaultIcon() const {

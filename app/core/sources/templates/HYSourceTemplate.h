@@ -32,7 +32,8 @@ public:
     Property<bool> enabled{this, "enabled", true};
 
     QString searchWords() const; // all that it may be found by, besides its name
-    QUrl helpURL() const;        // may be empty
+    QUrl helpURL() const;        // of a composition; may be empty
+    QString helpTopic() const;   // of all else; may be empty
     QIcon icon() const;          // grey while it is disabled; may be null
     QVariantList apiParameterDescriptions() const;
     // Null unless it stands for a composition.

@@ -36,8 +36,8 @@ Ref<HYSourceTemplate> addMediaTemplate(const QString& className, const QString& 
          .categoryKey = "Media Source",
          .order = order,
          .iconType = icon,
-         .helpText = "Double click to import media files like images or videos as sources. Alternatively you can drag "
-                     "them directly from your Desktop into the Source Repository.",
+         .helpText = "Click to choose media files like images or videos as sources, or drag them into the Sources "
+                     "column.",
          .otherWords = otherWords,
          .helpTopic = "HYHTSourcesAddMediaFile"},
         Role::AddMedia);

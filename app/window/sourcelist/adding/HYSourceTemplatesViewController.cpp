@@ -61,11 +61,13 @@ void HYSourceTemplatesViewController::updateItems() {
 
 PickerItem HYSourceTemplatesViewController::itemFor(const Ref<HYSourceTemplate>& sourceTemplate) const {
     if (sourceTemplate->role == Role::CategoryHeader) return PickerItem::heading(sourceTemplate->name());
+    const QString reason = unavailableReasonForTemplate(sourceTemplate->templateClass);
+    const bool lacksDevice = !sourceTemplate->enabled() && reason.isEmpty(); // its help says which
     PickerItem item{.title = sourceTemplate->name(),
                     .image = sourceTemplate->icon(),
                     .value = QVariant::fromValue(Ref<Object>(sourceTemplate)),
                     .isEnabled = sourceTemplate->enabled(),
-                    .toolTip = unavailableReasonForTemplate(sourceTemplate->templateClass),
+                    .toolTip = lacksDevice ? sourceTemplate->helpText() : reason,
                     .words = sourceTemplate->searchWords(),
                     .hasInfo = true};
     const auto& animation = sourceTemplate->animationTemplate();
@@ -113,6 +115,7 @@ void HYSourceTemplatesViewController::showHelp(const HYSourceTemplate& sourceTem
     info->labelString = sourceTemplate.helpText().isEmpty() ? QStringLiteral("Sorry, no description available.")
                                                             : sourceTemplate.helpText();
     info->helpURL = sourceTemplate.helpURL();
+    info->helpTopic = sourceTemplate.helpTopic();
     help_ = make<Popover>(info);
     help_->show(picker_, Popover::Edge::Right, button);
 }

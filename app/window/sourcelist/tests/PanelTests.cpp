@@ -1,10 +1,11 @@
 #include "PanelFixture.h"
+#include "app/base/shell/help/GuideWindow.h"
 #include "app/base/uikit/controls/kit/Picker.h"
 #include "app/core/rendering/compositions/HYFilter.h"
 #include "app/core/sources/kinds/HYFileReferenceSource.h"
 #include "app/core/sources/repository/AddedSources.h"
 #include "app/core/sources/repository/DocumentSources.h"
-#include "app/core/sources/templates/HYSourceTemplate.h"
+#include "app/core/sources/templates/HYSourceTemplatesRepository.h"
 #include "app/window/sourcelist/adding/HYAddMediaLargeFiles.h"
 #include "platform/ui/Button.h"
 #include "platform/ui/FilePanels.h"
@@ -14,6 +15,7 @@
 
 #include <QListWidget>
 #include <QTest>
+#include <QTextBrowser>
 
 namespace vela::testing {
 namespace {
@@ -278,6 +280,35 @@ TEST_F(Panel, PickerMakesSourcesWithNamesOfTheirOwn) {
     EXPECT_EQ(group(0).sources[0]->name(), "Color");
     EXPECT_EQ(group(0).sources[1]->name(), "Color 2");
     EXPECT_EQ(group(0).sources[1]->creator(), HYSourceOfCreation::User);
+}
+
+TEST_F(Panel, PickerTellsWhatAGreyTemplateNeeds) {
+    Ref<HYSourceTemplate> grey;
+    for (const auto& each :
+         HYSourceTemplatesRepository::sharedSourceTemplatesRepository().sourceTemplatesArrayController->content())
+        if (const auto found = std::static_pointer_cast<HYSourceTemplate>(each); found->name() == "Source Group")
+            grey = found;
+    ASSERT_TRUE(grey);
+    grey->enabled = false;
+    const Picker* picker = search(*panel, "source group");
+    grey->enabled = true;
+    ASSERT_TRUE(picker && !picker->shownItems().isEmpty());
+    EXPECT_EQ(picker->shownItems()[0].toolTip, grey->helpText());
+}
+
+TEST_F(Panel, PickerLeadsToTheGuide) {
+    Picker* picker = search(*panel, "still");
+    ASSERT_TRUE(picker);
+    picker->onInfo(picker->shownItems()[picker->selectedRow()], picker->rowRect(picker->selectedRow()));
+    Button* help = nullptr; // that of the popover; the empty list has another
+    for (QWidget* each : QApplication::allWidgets())
+        if (each->isVisible() && each->toolTip() == "Open the online help" && !panel->view()->isAncestorOf(each))
+            help = qobject_cast<Button*>(each);
+    ASSERT_TRUE(help);
+    help->click();
+    const auto* guide = static_cast<QTextBrowser*>(GuideWindow::shared().window());
+    EXPECT_TRUE(guide->source().toString().endsWith("guide.md#films-pictures-and-music"));
+    GuideWindow::shared().close();
 }
 
 TEST_F(Drops, PickerAsksForFilesAndHowToKeepThem) {

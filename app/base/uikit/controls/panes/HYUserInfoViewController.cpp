@@ -1,9 +1,8 @@
 #include "app/base/uikit/controls/panes/HYUserInfoViewController.h"
 
+#include "app/base/shell/help/HYHelpManager.h"
 #include "app/base/uikit/controls/buttons/HYThemeButton.h"
-#include "app/base/uikit/system/Reports.h"
 #include "platform/ui/Binding.h"
-#include "platform/ui/Desktop.h"
 #include "platform/ui/Images.h"
 
 #include <QLabel>
@@ -22,17 +21,18 @@ QWidget* HYUserInfoViewController::loadView() {
     label->setWordWrap(true);
     label->setFixedWidth(280);
     column->addWidget(label);
-    if (helpURL.isEmpty()) return view;
+    if (helpURL.isEmpty() && !HYHelpManager::sharedManager().hasHelpForTopic(helpTopic)) return view;
     auto* help = new HYThemeButton(imageNamed("Help"));
     help->setBordered(false);
     help->setToolTip(QObject::tr("Open the online help"));
-    QObject::connect(help, &QAbstractButton::clicked, view, [this] { openHelpURL(); });
+    QObject::connect(help, &QAbstractButton::clicked, view, [this] { openHelp(); });
     column->addWidget(help, 0, Qt::AlignRight);
     return view;
 }
 
-void HYUserInfoViewController::openHelpURL() {
-    if (openURL(helpURL)) reportUsageEvent("Help", {{"URL", helpURL.toString(QUrl::FullyEncoded)}});
+void HYUserInfoViewController::openHelp() {
+    helpURL.isEmpty() ? HYHelpManager::sharedManager().openOnlineHelpForTopic(helpTopic)
+                      : HYHelpManager::openPage(helpURL);
 }
 
 HYMultilineTextEditorWindowController::HYMultilineTextEditorWindowController(const Ref<Object>& object,

@@ -9,13 +9,14 @@ class QPlainTextEdit;
 
 namespace vela {
 
-// The text of an info button's popover, with a link to the online help.
+// The text of an info button's popover, with a button for help if there is any.
 class HYUserInfoViewController : public ViewController {
 public:
     QString labelString;
-    QUrl helpURL; // opened only when it is a web page
+    QUrl helpURL;      // opened only when it is a web page
+    QString helpTopic; // without an address
 
-    void openHelpURL();
+    void openHelp();
 
 protected:
     QWidget* loadView() override;
