@@ -1,5 +1,6 @@
 #include "app/kinds/writers/uploader/HYFileUploaderServiceLocalFolder.h"
 
+#include "app/base/files/PackageMedia.h"
 #include "app/core/show/RecordingNotification.h"
 #include "platform/data/FileDescriptor.h"
 #include "platform/data/FileLooks.h"
@@ -71,8 +72,9 @@ bool HYFileUploaderServiceLocalFolder::beginUpload(const QString& path) {
     const auto ended = duringThisUpload([this, path](const Error& error, const QString& copy) {
         error ? cancelUploadWithError(error) : didCopy(path, copy);
     });
-    Queue::global().async([=, upload = presentUpload()] {
-        if (isSameItem(path, target)) return Queue::main().async([=] { ended(Error(), path); }); // it lies there
+    Queue::global().async([=, upload = presentUpload(), isCopying = copyFile()] {
+        const bool wasCopied = isCopying && QFileInfo::exists(target) && isCopyOf(target, path);
+        if (wasCopied || isSameItem(path, target)) return Queue::main().async([=] { ended(Error(), path); });
         const auto copied = copyItem(path, target, [&](qint64) { return !upload.expired(); });
         const Error error = copied ? errorOfWritingThrough(target) : copied.error();
         if (!error) synchronizeItem(QFile::encodeName(folder));

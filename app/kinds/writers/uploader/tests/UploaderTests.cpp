@@ -87,6 +87,19 @@ TEST_F(Uploader, ARecordingThatLiesInTheFolderAlreadyStaysThere) {
     EXPECT_EQ(*readFile(recording), film);
 }
 
+TEST_F(Uploader, ARecordingThatWasCopiedAlreadyIsThereButNotAnotherOfItsName) {
+    const auto service = choose<Folder>();
+    service->folderPath = target.path();
+    service->copyFile = true;
+    EXPECT_TRUE(upload());
+    EXPECT_TRUE(upload());
+    EXPECT_EQ(*readFile(copy), film);
+    ASSERT_TRUE(writeFileAtomically(copy, "another"));
+    EXPECT_FALSE(upload());
+    EXPECT_EQ(*readFile(copy), "another");
+    EXPECT_EQ(*readFile(recording), film);
+}
+
 TEST_F(Uploader, ARecordingThatEndsMeanwhileDoesNotPassForTheOneThatWasSent) {
     const QString next = home.filePath("Next.mov");
     ASSERT_TRUE(writeFileAtomically(next, "next"));
