@@ -1,13 +1,16 @@
 #include "app/kinds/calls/CallServiceLogin.h"
 
-#include "platform/data/Secrets.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/object/NotificationCenter.h"
-#include "platform/threads/Log.h"
 
 namespace vela {
 
 static const QString passwordItem = QStringLiteral("callServicePassword");
+
+// That there is no password is no obstacle.
+static Error obstacleOf(const Error& error) {
+    return error.is(SecretErrorDomain, SecretNotFound) ? Error() : error;
+}
 
 const Ref<CallServiceLogin>& CallServiceLogin::shared() {
     static const auto& login = *new Ref(make<CallServiceLogin>());
@@ -21,30 +24,28 @@ QString CallServiceLogin::address() const {
 void CallServiceLogin::setup() {
     observations_.push_back(password.observe(this, [this](const QString& text) {
         if (isTaking_) return;
-        isKnown_ = true; // what is typed while it is read counts
-        obstacle = Error();
+        isKnown_ = isTyped_ = true; // what is typed while it is read counts
         store(text);
     }));
     observations_.push_back(
         UserDefaults::standard().observe(this, CallServiceURLKey, New | Old, [this](const Change& change) {
             if (change.newValue != change.oldValue) read();
         }));
-    const auto readMissing = [this](Notification&) {
-        if (obstacle()) read();
+    const auto tryAgain = [this](Notification&) {
+        if (obstacle()) isTyped_ ? store(password) : read();
     };
     observations_.push_back(
-        NotificationCenter::shared().observe(this, SecretsDidOpenNotification, nullptr, readMissing, Queue::main()));
+        NotificationCenter::shared().observe(this, SecretsDidOpenNotification, nullptr, tryAgain, Queue::main()));
     read();
 }
 
 void CallServiceLogin::read() {
-    isKnown_ = false;
-    queue_.async([weak = weakOf(this), at = address()] {
-        Queue::main().async([=, found = Secrets::shared().get(passwordItem, at)] {
+    isKnown_ = isTyped_ = false;
+    queue_.async([weak = weakOf(this), &secrets = secrets_, at = address()] {
+        Queue::main().async([=, found = secrets.get(passwordItem, at)] {
             const auto self = weak.lock();
             if (!self || self->isKnown_ || self->address() != at) return;
-            const bool isMissing = found.error().is(SecretErrorDomain, SecretNotFound);
-            self->obstacle = isMissing ? Error() : found.error();
+            self->obstacle = obstacleOf(found.error());
             self->isTaking_ = true;
             self->password = QString::fromUtf8(found.valueOr(""));
             self->isTaking_ = false;
@@ -54,13 +55,12 @@ void CallServiceLogin::read() {
 }
 
 void CallServiceLogin::store(const QString& text) {
-    queue_.async([=, at = address()] {
-        auto& secrets = Secrets::shared();
+    queue_.async([=, weak = weakOf(this), &secrets = secrets_, at = address()] {
         const auto done =
             text.isEmpty() ? secrets.remove(passwordItem, at) : secrets.set(passwordItem, at, text.toUtf8());
-        if (!done && !done.error().is(SecretErrorDomain, SecretNotFound))
-            velaLog(LogGeneral, 1,
-                    "The password of the call service can't be stored: " + done.error().localizedDescription());
+        Queue::main().async([=, failure = obstacleOf(done.error())] {
+            if (const auto self = weak.lock(); self && self->address() == at) self->obstacle = failure;
+        });
     });
 }
 

@@ -155,7 +155,7 @@ void PartnerCall::serviceDidAnswer(int httpStatus, const QByteArray& body) {
     if (!callID().isEmpty() && answer["reason"] == CallProtocol::unknown)
         return tell("The call service does not know this call.", true);
     if (answer["reason"] == CallProtocol::refused)
-        return tell(CallServiceLogin::shared()->obstacle()
+        return tell(CallServiceLogin::shared()->obstacle() && CallServiceLogin::shared()->password().isEmpty()
                         ? "The password of the call service could not be read. See Show > velaDial Settings."
                         : "The call service wants another password. It is set in Show > velaDial Settings.",
                     true);

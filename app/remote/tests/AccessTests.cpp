@@ -4,8 +4,8 @@
 #include "platform/composition/OutsideCalls.h"
 #include "platform/composition/PlugInHost.h"
 #include "platform/data/Bundle.h"
-#include "platform/data/Secrets.h"
 #include "platform/data/UserDefaults.h"
+#include "platform/data/tests/Vault.h"
 #include "platform/testing/LocalServer.h"
 #include "platform/threads/HostClock.h"
 #include "platform/ui/Desktop.h"
@@ -249,28 +249,6 @@ TEST_F(Access, PicturesOfACompositionFromElsewhereChangeNothing) {
     EXPECT_EQ(ask("GET", D + "/data-store/logo", {}, mark).status, 200);
     EXPECT_NE(ask("GET", D + "/picture", {}, mark).status, 403); // the show may not have one yet
 }
-
-// A place for secrets that can be locked.
-struct Vault : Secrets {
-    // The vault stays, as the queue of a provider may outlive a test.
-    static Vault& locked() {
-        static auto& all = *new std::deque<Vault>;
-        return all.emplace_back();
-    }
-
-    std::atomic<bool> isLocked = true;
-    std::optional<QByteArray> kept;
-
-    SecretReading read(const QString& service, const QString& account) const override {
-        return isLocked ? SecretReading(service, account, refusal) : found(service, account, kept);
-    }
-    Result<void> write(const SecretReading&, const std::optional<QByteArray>& secret) override {
-        if (isLocked) return refusal;
-        kept = secret;
-        return {};
-    }
-    const Error refusal{SecretErrorDomain, SecretsLocked};
-};
 
 TEST(Password, KeepsTheDoorShutWhileItCannotBeRead) {
     Vault& vault = Vault::locked();

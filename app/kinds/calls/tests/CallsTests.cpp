@@ -3,7 +3,8 @@
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/audio/graph/SourceConnections.h"
 #include "app/core/undo/HYUndoManager.h"
-#include "platform/data/Secrets.h"
+#include "platform/data/tests/Vault.h"
+#include "platform/object/NotificationCenter.h"
 
 namespace vela::testing {
 namespace {
@@ -166,6 +167,18 @@ TEST_F(CallShow, AServiceWithAPasswordTakesItFromTheSettings) {
     EXPECT_TRUE(eventually([&] { return login->isKnown() && login->password() == ""; }));
     UserDefaults::standard().setValue(CallServiceURLKey, address);
     EXPECT_TRUE(eventually([&] { return login->password() == "oar"; }));
+}
+
+TEST_F(CallShow, APasswordThatCantBeStoredIsToldAndStoredLater) {
+    Vault& vault = Vault::locked();
+    const auto login = make<CallServiceLogin>(vault);
+    login->password = QStringLiteral("oar");
+    ASSERT_TRUE(eventually([&] { return bool(login->obstacle()); }));
+    vault.isLocked = false;
+    NotificationCenter::shared().post(SecretsDidOpenNotification, nullptr);
+    EXPECT_TRUE(eventually([&] { return !login->obstacle(); }));
+    EXPECT_EQ(vault.kept, "oar");
+    EXPECT_EQ(login->password(), "oar");
 }
 
 TEST_F(CallShow, NobodyIsHungUpWhenTheKeyRingOpens) {

@@ -94,7 +94,7 @@ private:
             .note("If the service wants one.")
             .control<QLineEdit>()
             ->setEchoMode(QLineEdit::Password);
-        addUnlockRow(form, "The password is missing.", "obstacle");
+        addUnlockRow(form, "The password can't be read or stored.", "obstacle");
         form.help(HYHelpButton::createWithHelpTopic("HYHTVelaDialUISettings"));
         return form.view();
     }
