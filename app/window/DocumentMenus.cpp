@@ -2,6 +2,7 @@
 
 #include "app/base/shell/MenuEntries.h"
 #include "app/core/layers/LayerStack.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/show/Show.h"
 #include "app/core/undo/HYUndoManager.h"
 #include "app/window/DocumentWindows.h"
@@ -175,6 +176,10 @@ void DocumentMenus::addUndoActions() {
                     undo.get(), UndoManagerDidPassOverNotification, undo.get(), [](Notification& step) {
                         tellOverWindow(QStringLiteral("“%1” stays as it is: remote control has changed that since.")
                                            .arg(step.userInfo.value(UndoManagerStepNameKey).toString()));
+                    });
+                const Token kept = NotificationCenter::shared().observe(
+                    undo.get(), HYDocumentDidKeepOutputDestinationNotification, nullptr, [](Notification&) {
+                        tellOverWindow(QStringLiteral("Undo does not remove an output that is running."));
                     });
                 (*undo.*run)();
             },

@@ -190,7 +190,7 @@ void HYOutputDestinationManager::insert(const Ref<HYOutputDestination>& output, 
     attach(output, index);
     registerUndo(actionName, [output, actionName](auto& manager) {
         if (!output->isActive()) return manager.remove(output, actionName);
-        output->logWarning(QStringLiteral("Undo does not remove an output that is running."));
+        manager.post(HYDocumentDidKeepOutputDestinationNotification, output);
     });
     post(HYDocumentDidAddOutputDestinationNotification, output);
     post(HYOutputDestinationManagerContentDidChangeNotification);

@@ -98,6 +98,9 @@ inline const QString HYDocumentDidAddOutputDestinationNotification =
 inline const QString HYDocumentWillRemoveOutputDestinationNotification =
     QStringLiteral("HYDocumentWillRemoveOutputDestinationNotification");
 inline const QString HYDocumentOutputDestinationUserInfoKey = QStringLiteral("HYDocumentOutputDestinationUserInfoKey");
+// Undo was to remove an output, which runs and so stays.
+inline const QString HYDocumentDidKeepOutputDestinationNotification =
+    QStringLiteral("HYDocumentDidKeepOutputDestinationNotification");
 // After every change of the list.
 inline const QString HYOutputDestinationManagerContentDidChangeNotification =
     QStringLiteral("HYOutputDestinationManagerContentDidChangeNotification");

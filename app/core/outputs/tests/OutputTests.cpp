@@ -496,7 +496,14 @@ TEST_F(Outputs, UndoEndsNoRecording) {
     const auto output = add();
     output->start();
     ASSERT_TRUE(spinUntil([&] { return starts.size() == 1; }, 20000));
+    QVariant kept;
+    const Token token =
+        NotificationCenter::shared().observe(HYDocumentDidKeepOutputDestinationNotification, [&](Notification& told) {
+            kept = told.userInfo[HYDocumentOutputDestinationUserInfoKey];
+        });
     undo->undo();
+    EXPECT_EQ(kept, toVariant(output));
+    EXPECT_TRUE(output->troubles->isEmpty()) << "nothing is wrong";
     EXPECT_TRUE(output->isActive());
     EXPECT_TRUE(manager->toArray().contains(output));
 }
