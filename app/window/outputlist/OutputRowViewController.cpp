@@ -151,8 +151,9 @@ void OutputRowViewController::commitTitle() {
 }
 
 void OutputRowViewController::updateState() {
-    const bool isPending = output_->isActive() && !output_->isLive();
-    startButton_->setLiveState(isPending ? HYLiveState::LiveStartup : output_->liveState());
+    const HYLiveState state = output_->liveState();
+    const bool isStarting = output_->isWanted() && state != HYLiveState::Live; // perhaps once the run before has ended
+    startButton_->setLiveState(isStarting ? HYLiveState::LiveStartup : state);
     const auto writing = std::dynamic_pointer_cast<HYWriterOutputDestination>(output_);
     meter_->setVisible(writing && writing->outputDispatcher());
 }
@@ -168,15 +169,15 @@ void OutputRowViewController::updateDetails() {
 }
 
 void OutputRowViewController::startOrStop() {
-    const bool isStop = isOnAir(HYLiveState(startButton_->pressedState())); // also while it is ending
-    if (isStop != output_->isActive()) return;                              // by itself meanwhile
-    if (output_->isActive()) {
-        NotificationCenter::shared().post(UserWillStopNotification, output_.get());
-        output_->stop();
-    } else {
+    const bool isStart = startButton_->isPressedForOn();
+    if (isStart == output_->isWanted()) return; // by itself meanwhile
+    if (isStart) {
         // What is half typed counts for this start.
         if (QWidget* focused = Actions::focusedView(); focused && focused != startButton_) focused->clearFocus();
         output_->start();
+    } else {
+        NotificationCenter::shared().post(UserWillStopNotification, output_.get());
+        output_->stop();
     }
     updateState();
 }

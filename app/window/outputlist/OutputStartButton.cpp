@@ -16,7 +16,7 @@ OutputStartButton::OutputStartButton(const QString& action) : LiveSwitch(QString
 void OutputStartButton::setLiveState(HYLiveState state) {
     setLiveState(int(state));
     state_ = state;
-    setTitle(isOnAir(state) ? "Stop" : "Start");
+    setTitle(isOnAir(state) && state != HYLiveState::LiveShutdown ? "Stop" : "Start");
     setEnabled(state != HYLiveState::Off);
     update();
 }

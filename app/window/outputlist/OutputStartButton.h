@@ -5,7 +5,7 @@
 
 namespace vela {
 
-// Starts and stops an output. Filled while that runs, and disabled while it is not ready.
+// Starts and stops an output. Filled until that has ended, and disabled while it is not ready.
 class OutputStartButton : public LiveSwitch {
 public:
     explicit OutputStartButton(const QString& action);

@@ -27,6 +27,23 @@ using ::testing::HasSubstr;
 
 namespace {
 
+struct SlowSettings : HYOutputDestinationSettings {
+    using HYOutputDestinationSettings::HYOutputDestinationSettings;
+    bool ready() const override { return true; }
+};
+
+// Ends when it is told to, as a stream whose platform takes its time.
+struct SlowOutput : HYOutputDestination {
+    using HYOutputDestination::HYOutputDestination;
+    Ref<HYOutputDestinationSettings> makeSettings() override { return make<SlowSettings>(context()); }
+    void beginRun(bool, const Done& begun) override { begun({}); }
+    void endRun(const Error&, bool, const Done& done) override { ended = done; }
+    bool showsItsSteps() const override { return true; }
+    Done ended;
+};
+
+const bool added = addOutputKind<SlowOutput>({.representedType = "SlowOutput", .settingsKey = "slowSettings"});
+
 // The list of a running show, worked as a user would. With VELA_GALLERY it leaves pictures in that folder.
 struct OutputList : WriterTest {
     Ref<HYOutputDestinationStackTableViewController> list;
@@ -295,6 +312,30 @@ TEST_F(OutputList, RecordingShowsItsStatusAndJoinsTheRecentOnes) {
     hearAnswers();
     EXPECT_EQ(rows->rowCount(), 0);
     EXPECT_EQ(files().size(), 1);
+}
+
+TEST_F(OutputList, WhatStillEndsCanBeStartedAgain) {
+    const auto output = std::static_pointer_cast<SlowOutput>(addKind("SlowOutput"));
+    auto* button = find<Button>("startOrStopOutputDestination:");
+    const struct {
+        const char* title;
+        HYLiveState state;
+    } presses[] = {{"Stop", HYLiveState::Live},
+                   {"Start", HYLiveState::LiveShutdown},
+                   {"Stop", HYLiveState::LiveShutdown},
+                   {"Start", HYLiveState::LiveShutdown},
+                   {"Stop", HYLiveState::LiveShutdown}};
+    for (const auto& [title, state] : presses) {
+        button->click();
+        EXPECT_EQ(button->title(), title);
+        EXPECT_EQ(output->liveState(), state);
+    }
+    output->ended({});
+    EXPECT_EQ(output->liveState(), HYLiveState::Live);
+    EXPECT_EQ(button->title(), "Stop");
+    button->click();
+    output->ended({});
+    EXPECT_EQ(button->title(), "Start");
 }
 
 TEST_F(OutputList, ReconnectingCanBeSwitchedOff) {
