@@ -105,12 +105,17 @@ void HYHTTPServer::start() {
     auto& security = HYHTTPSecurityProvider::shared();
     security.retry();
     Result<int> port = server_->start(wantedPort_);
-    if (!port) port = server_->start(0);
+    const bool isTaken = !port;
+    if (isTaken) port = server_->start(0);
     if (!port) {
         velaLog(LogGeneral, 1, "Remote control cannot listen: " + port.error().localizedDescription());
         return;
     }
     velaLog(LogGeneral, 1, QStringLiteral("Remote control listens on port %1").arg(*port));
+    if (isTaken)
+        trouble = QStringLiteral("Another program uses port %1, so bookmarks and printed codes don't lead here. Quit "
+                                 "it, then switch remote control off and on.")
+                      .arg(wantedPort_);
     setRemoteControlPort(*port);
     announcement_ = std::make_unique<ServiceAnnouncement>("velaCast", "_http._tcp.", *port);
     const auto later = [weak = weakOf(this)](auto step) {
@@ -134,6 +139,7 @@ void HYHTTPServer::stop() {
     announcement_.reset();
     networkToken_.reset();
     passwordToken_.reset();
+    trouble = QString();
     isRunning = false;
     NotificationCenter::shared().post(HYHTTPServerDidStopNotification, this);
 }

@@ -36,6 +36,8 @@ public:
     // Only read.
     Property<bool> isRunning{this, "isRunning"};
     Property<QString> baseIP{this, "baseIP"};
+    // Why bookmarks and printed codes don't lead to it; else empty.
+    Property<QString> trouble{this, "trouble"};
     // Empty while it is stopped.
     QUrl baseURL() const { return baseURLUsingIPAddress(false); }
     QUrl baseURLUsingIPAddress(bool usingIPAddress) const;

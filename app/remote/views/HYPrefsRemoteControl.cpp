@@ -65,7 +65,7 @@ QWidget* HYPrefsRemoteControl::loadView() {
     });
     passwordLabel = password.label();
     form.gap();
-    FormRow& status = form.bindTo(httpServer_).row({}, serverDetails);
+    FormRow& status = form.bindTo(httpServer_).row({}, serverDetails).errorFrom("trouble");
     for (const char* key : {"isRunning", "baseIP"})
         status.follow(key, [weak = weakOf(this)](const QVariant&) {
             if (const auto self = weak.lock()) self->updateUI();

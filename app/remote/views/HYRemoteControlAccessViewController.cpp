@@ -69,7 +69,7 @@ QWidget* HYRemoteControlAccessViewController::loadView() {
     grid->addWidget(otherAddresses_, 3, 0, 1, 2);
 
     Form form(this);
-    FormRow& row = form.bindTo(server_).wide(codes);
+    FormRow& row = form.bindTo(server_).wide(codes).errorFrom("trouble");
     for (const char* key : {"isRunning", "baseIP"})
         row.follow(key, [weak = weakOf(this)](const QVariant&) {
             if (const auto self = weak.lock()) self->showRemoteControlCode();

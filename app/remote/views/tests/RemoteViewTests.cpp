@@ -1,3 +1,4 @@
+#include "app/base/uikit/controls/kit/FormRow.h"
 #include "app/remote/tests/RemoteTest.h"
 #include "app/remote/views/HYPrefsRemoteControl.h"
 #include "app/remote/views/HYPrefsRemoteControlPasswordPopover.h"
@@ -66,4 +67,22 @@ TEST_F(RemoteViews, TheCodeLeadsToTheShowByAddressWhileTheServerRuns) {
     EXPECT_EQ(shown.scaled(wanted.size()).convertToFormat(wanted.format()), wanted);
     server->setEnabled(false);
     EXPECT_TRUE(access->qrCodeRemoteControlImageView->pixmap().isNull());
+}
+
+TEST_F(RemoteViews, BookmarksThatLeadNowhereAreToldUntilThePortIsFree) {
+    const int usual = server->baseURL().port();
+    const auto second = make<HYHTTPServer>(make<HYHTTPContextProvider>(), usual);
+    const Ref<ViewController> views[] = {make<HYPrefsRemoteControl>(second),
+                                         make<HYRemoteControlAccessViewController>(show, second)};
+    const auto tellIt = [&](const Ref<ViewController>& each) {
+        return std::ranges::any_of(each->view()->findChildren<FormRow*>(),
+                                   [&](auto* row) { return row->error().contains(QString::number(usual)); });
+    };
+    EXPECT_TRUE(std::ranges::all_of(views, tellIt));
+    server->cleanup();
+    second->cleanup();
+    second->setEnabled(true);
+    EXPECT_EQ(second->baseURL().port(), usual);
+    EXPECT_TRUE(std::ranges::none_of(views, tellIt));
+    second->cleanup();
 }
