@@ -317,11 +317,20 @@ void HYVideoLayerSetting::inputDidChange() {
         stack->renderSettingsOnce({refOf(this)});
 }
 
+// A composition that a show has brought along calls none.
+static bool callsAddresses(const HYVideoLayerSetting& setting) {
+    const bool isFromShow = setting.compositionTemplate() && setting.compositionTemplate()->isFromDocument;
+    return !isFromShow && setting.composition() && setting.composition()->rootPatch()->callsAddresses;
+}
+
+// Asked at each change of a value.
+QList<Reach> HYVideoLayerSetting::calls() const {
+    return callsAddresses(*this) ? callsIn(propertyListFromInputValues()) : QList<Reach>();
+}
+
 QList<Reach> HYVideoLayerSetting::callsIn(const QVariantMap& inputValues) const {
     QList<Reach> found;
-    // A composition that a show has brought along may call none.
-    const bool isFromShow = compositionTemplate() && compositionTemplate()->isFromDocument;
-    if (isFromShow || !composition() || !composition()->rootPatch()->callsAddresses) return found;
+    if (!callsAddresses(*this)) return found;
     for (const QVariant& value : inputValues)
         for (const QString& line : stringValue(value).value_or(QString()).split('\n'))
             if (const QString address = line.trimmed(); !address.isEmpty() && !address.startsWith('#'))

@@ -68,7 +68,7 @@ public:
                       const RenderArguments& arguments = {}) override;
 
     // The addresses that its composition may call, as far as its values have them; none for most compositions.
-    QList<Reach> calls() const { return callsIn(propertyListFromInputValues()); }
+    QList<Reach> calls() const;
     QList<Reach> callsIn(const QVariantMap& inputValues) const; // once it has these
 
     // Makes undo steps of edits of values.
