@@ -245,15 +245,18 @@ TEST_F(Keyboard, WhatWasMeantForAFieldIsNoHotKey) {
 }
 
 TEST_F(Keyboard, DeleteAfterATextIsNotAboutTheLayer) {
-    TextField* field = nullptr;
-    ASSERT_TRUE(spinUntil(
-        [&] { return (field = window->findChild<TextField*>("hyGroup_Window__Width")) && field->isVisible(); }, 30000));
+    const auto begin = [&] { // the editor may make its fields anew
+        auto* field = window->findChild<TextField*>("hyGroup_Window__Width");
+        if (field && field->isVisible()) field->setFocus();
+        endTurn();
+        return isTyping(keyHolderOf(window->focusWidget()));
+    };
     const auto count = [&] { return show->layers->layers().size(); };
     const auto before = count();
     for (const Qt::Key end : {Qt::Key_Return, Qt::Key_Escape}) {
-        field->setFocus();
+        ASSERT_TRUE(spinUntil(begin, 30000));
         for (const int key : {Qt::Key_5, end, Qt::Key_Delete, Qt::Key_Delete}) press(key);
-        EXPECT_EQ(count(), before);
+        ASSERT_EQ(count(), before);
     }
     press(Qt::Key_Up);
     press(Qt::Key_Delete);
