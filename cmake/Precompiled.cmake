@@ -4,7 +4,7 @@
 set(VELA_TEST_OPTIONS -O0) # optimising a test takes longer than running it
 
 function(vela_precompile name)
-    cmake_parse_arguments(ARG "" "" "HEADERS;OPTIONS" ${ARGN})
+    cmake_parse_arguments(ARG "" "" "HEADERS;OPTIONS;BESIDE" ${ARGN})
     file(CONFIGURE OUTPUT ${name}.cpp CONTENT "")
     add_library(${name} OBJECT ${CMAKE_BINARY_DIR}/${name}.cpp)
     # Only Qt's core is linked: whoever uses the result must have all the definitions that it was made with.
@@ -15,7 +15,7 @@ function(vela_precompile name)
     target_precompile_headers(${name} PRIVATE ${ARG_HEADERS})
     # The result is never the same twice. The compiler cache goes by this description of it instead.
     file(CONFIGURE OUTPUT CMakeFiles/${name}.dir/cmake_pch.hxx.gch.sum
-        CONTENT "Qt ${Qt6_VERSION}, GoogleTest ${GTest_VERSION}: ${ARG_HEADERS}")
+        CONTENT "Qt ${Qt6_VERSION} ${ARG_BESIDE}: ${ARG_HEADERS}")
 endfunction()
 
 set(core algorithm array atomic chrono cmath condition_variable deque functional map memory mutex optional span thread
@@ -26,7 +26,7 @@ set(widgets QApplication QBoxLayout QColor QIcon QImage QLabel QLineEdit QMenu Q
 vela_precompile(vela_precompiled_core HEADERS ${core})
 vela_precompile(vela_precompiled_widgets HEADERS ${core} ${widgets})
 vela_precompile(vela_precompiled_tests HEADERS ${core} ${widgets} future QProcess QTemporaryDir gmock/gmock.h
-    gtest/gtest.h OPTIONS ${VELA_TEST_OPTIONS})
+    gtest/gtest.h OPTIONS ${VELA_TEST_OPTIONS} BESIDE GoogleTest ${GTest_VERSION})
 target_link_libraries(vela_precompiled_tests PRIVATE GTest::gmock)
 
 # Gives a library the headers that its folder is likely to need.
