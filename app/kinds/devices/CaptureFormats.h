@@ -12,6 +12,9 @@ QString formatIdentifier(const FormatDescription& format, const std::optional<Me
 QString formatIdentifier(const CameraFormat& format);
 FormatDescription formatDescription(const CameraFormat& format);
 
+// Among stored settings: the format was not chosen, but suited the size of the show.
+inline const QString formatFollowsShowKey = QStringLiteral("formatFollowsShow");
+
 // Horizontal to vertical spacing. With a 0 in it, pictures keep their own.
 using NMMPixelAspectRatio = QSize;
 std::optional<NMMPixelAspectRatio> NMMPixelAspectRatioFromDictionary(const QVariant& dictionary);

@@ -1,5 +1,6 @@
 #include "app/kinds/devices/HYDevice.h"
 
+#include "app/base/shell/settings/HYUserDefaults.h"
 #include "app/core/outputs/HYOutputDestination.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/show/Show.h"
@@ -10,7 +11,7 @@
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
 
-#include <QScopeGuard>
+#include <ranges>
 
 namespace vela {
 
@@ -26,6 +27,11 @@ Queue queueFor(const NMMCaptureDevice& device, const char* medium) {
 
 bool mayLoadDefaults() {
     return !UserDefaults::standard().boolValue(DisableMagicDevicePreferencesKey);
+}
+
+bool isOnAir(const HYSource& source, const Show& show) {
+    const auto outputs = source.tallyState() == HYTallyStateProgram ? show.outputDestinationManager : nullptr;
+    return outputs && std::ranges::any_of(outputs->toArray(), &HYOutputDestination::isActive);
 }
 
 QVariantMap defaultsFor(const NMMCaptureDevice& device) {
@@ -73,6 +79,7 @@ HYDevice::~HYDevice() {
 }
 
 void HYDevice::setup() {
+    if (connected()) loadSettings(*captureDevice());
     captureDevice_->setDelegate(weakOf(this));
 }
 
@@ -80,9 +87,7 @@ void HYDevice::updateCaptureDevice(const Ref<NMMCaptureDevice>& device) {
     const auto before = captureDevice();
     before->setDelegate({});
     if (device->connected()) {
-        QVariantMap settings = before->saveSettings();
-        if (settings.isEmpty()) settings = defaultsFor(*device).value(HYDeviceSettingsKey).toMap();
-        loadSettings(*device, settings);
+        loadSettings(*device);
         failure = QString();
     } else if (!videoDelegates_.isEmpty() || !audioDelegates_.isEmpty()) {
         reportFailure(QStringLiteral("It is disconnected."));
@@ -109,31 +114,76 @@ QString HYDevice::description() const {
         .arg(className(), QString::number(quintptr(this), 16), captureDevice_->description());
 }
 
-// ---- Consumers
+// ---- Whose settings it has
 
-bool HYDevice::isChosenOutside(const Show& show) const {
-    return std::ranges::any_of(choosers_.all(), [&show](const auto& source) {
-        return !source->isCleanedUp() && source->show().get() != &show;
-    });
+void HYDevice::addChooser(const Ref<HYSource>& source) {
+    choosers_.add(source);
+    if (const auto show = source->show(); show && settings(show).isEmpty()) keep(show, captureDevice()->saveSettings());
+    loadSettingsAtRest();
 }
 
-bool HYDevice::isChosen(const Show* show) const {
-    return std::ranges::any_of(choosers_.all(), [show](const auto& source) {
-        return !source->isCleanedUp() && (!show || source->show().get() == show);
-    });
+void HYDevice::removeChooser(const HYSource* source) {
+    choosers_.remove(source);
+    loadSettingsAtRest();
+}
+
+QList<Ref<Show>> HYDevice::shows(bool areOnAir) const {
+    QList<Ref<Show>> found;
+    for (const auto& source : choosers_.all())
+        if (auto show = source->show(); show && (!areOnAir || isOnAir(*source, *show))) found.append(std::move(show));
+    return found;
+}
+
+Ref<Show> HYDevice::leader() const {
+    auto candidates = shows(true);
+    if (candidates.isEmpty()) candidates = shows(false);
+    std::lock_guard lock(keptMutex_);
+    for (const Kept& kept : kept_ | std::views::reverse)
+        for (const auto& show : std::as_const(candidates))
+            if (isSameObject(kept.show, show)) return show;
+    return nullptr;
 }
 
 Ref<Show> HYDevice::showOnAirOutside(const Show& show) const {
-    Ref<Show> found;
-    for (const auto& source : choosers_.all()) {
-        const auto owner = source->tallyState() == HYTallyStateProgram ? source->show() : nullptr;
-        const auto outputs = owner ? owner->outputDestinationManager : nullptr;
-        if (!outputs || std::ranges::none_of(outputs->toArray(), &HYOutputDestination::isActive)) continue;
-        if (owner.get() == &show) return nullptr;
-        found = owner;
-    }
-    return found;
+    const auto onAir = shows(true);
+    const bool isOnAir = std::ranges::find(onAir, &show, [](const auto& each) { return each.get(); }) != onAir.end();
+    return isOnAir ? nullptr : onAir.value(0);
 }
+
+HYDevice::Kept& HYDevice::keptBy(const Ref<Show>& show) {
+    std::erase_if(kept_, [](const Kept& kept) { return kept.show.expired(); });
+    const auto found = std::ranges::find_if(kept_, [&](const Kept& kept) { return isSameObject(kept.show, show); });
+    return found == kept_.end() ? *kept_.insert(kept_.begin(), {show, {}}) : *found;
+}
+
+QVariantMap HYDevice::settings(const Ref<Show>& show) const {
+    std::lock_guard lock(keptMutex_);
+    const auto found = std::ranges::find_if(kept_, [&](const Kept& kept) { return isSameObject(kept.show, show); });
+    return found == kept_.end() ? QVariantMap() : found->settings;
+}
+
+void HYDevice::keep(const Ref<Show>& show, const QVariantMap& settings) {
+    std::lock_guard lock(keptMutex_);
+    keptBy(show).settings = settings;
+}
+
+void HYDevice::prepareFor(const Ref<Show>& show) {
+    if (!show) return;
+    {
+        std::lock_guard lock(keptMutex_);
+        Kept& kept = keptBy(show);
+        std::rotate(&kept, &kept + 1, kept_.data() + kept_.size());
+    }
+    loadSettingsAtRest();
+    video_.queue.sync([] {});
+}
+
+void HYDevice::followSizeOf(const Show& show) const {
+    const auto leading = leader();
+    if (!leading || leading.get() == &show) captureDevice()->sizeOfShow = show.videoSize();
+}
+
+// ---- Consumers
 
 void HYDevice::Medium::run(const Ref<NMMCaptureDevice>& device) {
     if (running == device) return;
@@ -249,47 +299,30 @@ void HYDevice::captureDeviceDidUpdatePTZValues(NMMCaptureDevice&, const QVariant
 // ---- Storing
 
 void HYDevice::hasNewSettings(NMMCaptureDevice& device) {
-    if (ignoreNewSettings_ > 0) return;
-    isSetByHand_ = true;
-    storeDefaults(device, {{HYDeviceSettingsKey, device.saveSettings()}});
+    if (video_.queue.isCurrent()) return; // they are being loaded
+    const QVariantMap settings = device.saveSettings();
+    if (const auto show = leader()) keep(show, settings);
+    storeDefaults(device, {{HYDeviceSettingsKey, settings}});
 }
 
-void HYDevice::loadSettings(NMMCaptureDevice& device, const QVariantMap& settings) {
-    ++ignoreNewSettings_;
-    const auto listenAgain = qScopeGuard([this] { --ignoreNewSettings_; });
-    device.loadSettings(settings);
+void HYDevice::loadSettings(NMMCaptureDevice& device) const {
+    const auto show = leader();
+    const QVariantMap ofShow = show ? settings(show) : QVariantMap();
+    if (ofShow.isEmpty() && !mayLoadDefaults())
+        return velaLog(LogDevices, 2,
+                       QStringLiteral("Loading of Magic Device Preferences was disabled in the User Defaults!"));
+    device.sizeOfShow =
+        show ? show->videoSize() : HYUserDefaults::userDefaultSizeForKey("HYDeviceDefaultFallbackVideoFormat").toSize();
+    device.loadSettings(ofShow.isEmpty() ? defaultsFor(device).value(HYDeviceSettingsKey).toMap() : ofShow);
 }
 
-void HYDevice::configureWithUserDefaults() {
-    const auto device = captureDevice();
-    const bool hasSettingsOfShow = hasSettingsOfAnother(nullptr);
-    if (!device->connected() || !mayLoadDefaults() || isRunning() || (hasSettingsOfShow && isChosen())) return;
-    settingsOf_ = Weak<Object>();
-    isSetByHand_ = false;
-    loadSettings(*device, defaultsFor(*device).value(HYDeviceSettingsKey).toMap());
-    device->followSizeOfShow(); // which may be another show than the last time
-}
-
-// Also when that other one has closed.
-bool HYDevice::hasSettingsOfAnother(const Ref<Show>& show) const {
-    const Weak<Object> owner = settingsOf_;
-    return !isSameObject(owner, Weak<Object>()) && !isSameObject(owner, Weak<Object>(show));
-}
-
-void HYDevice::configureForShow(const Ref<Show>& show, const QVariantMap& record) {
-    const auto settings = mapValue(record.value("settings"));
-    if (!settings || !show) return;
-    if (isChosen() && (!hasSettingsOfAnother(show) || isRunning() || isChosenOutside(*show))) return;
-    settingsOf_ = show;
-    isSetByHand_ = false;
-    loadSettings(*captureDevice(), *settings);
-}
-
-QVariantMap HYDevice::recordFor(QVariantMap choice, const Ref<Show>& show) const {
-    if (choice.contains("settings") && (!isSetByHand_ || hasSettingsOfAnother(show))) return choice;
-    if (const QVariantMap settings = captureDevice()->saveSettings(); !settings.isEmpty())
-        choice.insert("settings", settings);
-    return choice;
+// A card's sound stops for a moment when its pictures change.
+void HYDevice::loadSettingsAtRest() const {
+    video_.queue.async([self = refOf(this)] {
+        const bool isHeard = self->type() == HYDeviceType::DeckLink && !self->shows(true).isEmpty();
+        if (self->connected() && self->videoDelegates_.isEmpty() && !isHeard)
+            self->loadSettings(*self->captureDevice());
+    });
 }
 
 InputDelay HYDevice::usualDelay() const {

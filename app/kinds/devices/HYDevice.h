@@ -36,9 +36,9 @@ struct InputDelay {
     static InputDelay fromDictionary(const QVariantMap& dictionary, const InputDelay& otherwise);
 };
 
-// What sources hold of a capture device. It stays while the hardware comes and goes, runs the device for as long as
-// somebody takes its pictures or its sound, and stores its settings. All shows share it, so its settings change only by
-// the hand of the user while any source has chosen it. Safe from any thread.
+// What sources hold of a capture device. It stays while the hardware comes and goes, and runs the device for as long as
+// somebody takes its pictures or its sound. All open shows share it: each keeps its own settings of it, and the device
+// follows the one that leads. Safe from any thread.
 class HYDevice : public Object, public AudioInputDevice, public NMMCaptureDeviceDelegate {
     Property<Ref<NMMCaptureDevice>> captureDevice_{this, "captureDevice"};
     Computed<QString> identifier_{
@@ -70,15 +70,26 @@ public:
     QString deviceTypeIdentifier() const;
     QString description() const override;
 
-    // A source says which device it has chosen, also while it doesn't show it. Held weakly.
-    void addChooser(const Ref<HYSource>& source) { choosers_.add(source); }
-    void removeChooser(const HYSource* source) { choosers_.remove(source); }
-    // By a source of that show, or of any.
-    bool isChosen(const Show* show = nullptr) const;
-    bool isChosenOutside(const Show& show) const;
+    // ---- Whose settings it has
+
+    // A source says which device it has chosen, also while it doesn't use it. Held weakly.
+    void addChooser(const Ref<HYSource>& source);
+    void removeChooser(const HYSource* source);
+    QList<Ref<HYSource>> choosers() const { return choosers_.all(); }
+    // Of the shows that are on air with the device, or else of all that have chosen it, the one that showed or set it
+    // last; else the first. Null without any. Its settings are loaded before the device runs: while somebody sees it,
+    // only a hand changes it.
+    Ref<Show> leader() const;
+    // That show is about to show the device, or to set it. Waits for the device.
+    void prepareFor(const Ref<Show>& show);
     // Another show that is on air with the device, and would show whatever is set in that one. Null when both are on
-    // air. Main thread.
+    // air.
     Ref<Show> showOnAirOutside(const Show& show) const;
+    // What that show has set on the device, whatever it has now; empty for nothing.
+    QVariantMap settings(const Ref<Show>& show) const;
+    void keep(const Ref<Show>& show, const QVariantMap& settings);
+    // What was not chosen suits the size of the leader's pictures, also while it runs.
+    void followSizeOf(const Show& show) const;
 
     // Consumers are held weakly. These wait for the queue of their media type: after a removal no buffer comes. When
     // the device has returned, consumers add themselves again.
@@ -90,19 +101,13 @@ public:
     // Tells the device whether any consumer is in the preview, and in the program.
     void updateCaptureDeviceTallyState();
 
-    QStringList inputChannels() const { return captureDevice_->audioChannels(); }
+    Computed<QStringList> inputChannels{
+        this, "inputChannels", {"captureDevice.audioChannels"}, [this] { return captureDevice_->audioChannels(); }};
     QString audioDeviceUid() const override { return captureDevice_->audioDeviceUid(); }
     QList<int> validateChannelMap(const QList<int>& map) const override;
 
     // Its names and settings.
     QVariantMap dictionaryRepresentation() const;
-    // Sets it as that show has stored it, unless it is chosen already. When another show has let go of it, a later call
-    // does what had to wait.
-    void configureForShow(const Ref<Show>& show, const QVariantMap& record);
-    // A choice as that show stores it: as it was given, but with the settings that the user has changed since.
-    QVariantMap recordFor(QVariantMap choice, const Ref<Show>& show) const;
-    // Sets it as this user had it last, unless it runs or has the settings of an open show.
-    void configureWithUserDefaults();
     // What this user last set for it on this computer.
     InputDelay usualDelay() const;
     void setUsualDelay(const InputDelay& delay) const;
@@ -125,20 +130,25 @@ private:
         // Null only stops.
         void run(const Ref<NMMCaptureDevice>& device);
     };
-    void loadSettings(NMMCaptureDevice& device, const QVariantMap& settings);
-    bool hasSettingsOfAnother(const Ref<Show>& show) const;
-    bool isRunning() const { return !videoDelegates_.isEmpty() || !audioDelegates_.isEmpty(); }
+    struct Kept {
+        Weak<Show> show;
+        QVariantMap settings;
+    };
+    QList<Ref<Show>> shows(bool areOnAir) const;
+    Kept& keptBy(const Ref<Show>& show); // under the lock
+    // As the leader has set it, or else as this user had it last.
+    void loadSettings(NMMCaptureDevice& device) const;
+    void loadSettingsAtRest() const;
     void reportFailure(const QString& reason);
     QString textOfTrouble() const;
 
     Medium video_, audio_;
     WeakList<HYSource> choosers_;
-    Property<Weak<Object>> settingsOf_{this, "settingsOf"}; // the show that has brought them; never set for none
-    std::atomic<bool> isSetByHand_ = false;                 // since then
+    mutable std::mutex keptMutex_;
+    std::vector<Kept> kept_; // who showed or set it last comes last, and who has only chosen it first
     WeakList<HYDeviceVideoDelegate> videoDelegates_;
     WeakList<HYAudioDataProviderDelegate> audioDelegates_;
     std::recursive_mutex tallyMutex_;
-    std::atomic<int> ignoreNewSettings_ = 0;
     double lastDropLogged_ = -INFINITY; // belongs to the video queue
 };
 

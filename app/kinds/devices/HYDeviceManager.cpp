@@ -4,6 +4,8 @@
 #include "app/base/shell/diagnostics/NMDiagnostics.h"
 #include "app/core/show/Show.h"
 #include "app/kinds/devices/HYTemplateCaptureDevice.h"
+#include "app/kinds/devices/OwnFeeds.h"
+#include "app/kinds/devices/cameras/SoundCaptureDevice.h"
 #include "libs/networking/NMOnlineDefaults.h"
 #include "platform/capture/SharedBackEnd.h"
 #include "platform/data/UserDefaults.h"
@@ -101,8 +103,9 @@ void HYDeviceManager::setSharedDeviceManager(Ref<HYDeviceManager> manager) {
 void HYDeviceManager::setup() {
     sizeObservation_ = NotificationCenter::shared().observe(
         this, HYDocumentVideoSizeDidChangeNotification, nullptr, [this](Notification& change) {
-            loadUserDefaults();
-            if (const auto show = std::dynamic_pointer_cast<Show>(change.sender)) followSizeOf(*show);
+            const auto show = std::dynamic_pointer_cast<Show>(change.sender);
+            if (!show) return;
+            for (const auto& device : devices()) device->followSizeOf(*show);
         });
     for (const QString& name : discoveryNames_)
         if (auto made = DeviceDiscoveries::shared().make(name, weakOf(this))) discoveries_.append(std::move(made));
@@ -135,6 +138,14 @@ HYDeviceManager::Devices HYDeviceManager::audioDevices() const {
     return found;
 }
 
+HYDeviceManager::Devices HYDeviceManager::free(Devices devices, const Show* show) const {
+    devices.removeIf([show](const auto& device) {
+        return !device->connected() || SoundCaptureDevice::isMonitor({.uid = device->deviceIdentifier()}) ||
+               isOwnFeed(*device->captureDevice(), show);
+    });
+    return devices;
+}
+
 Ref<HYDevice> HYDeviceManager::deviceWithIdentifier(const QString& identifier) const {
     if (auto found = deviceCalled(identifier, devices)) return found;
     const Devices candidates = devicesOnceCalled(identifier, devices);
@@ -145,16 +156,8 @@ Ref<HYDevice> HYDeviceManager::deviceForCaptureDevice(const Ref<NMMCaptureDevice
     return firstOf(devices, [&](const HYDevice& device) { return device.captureDevice() == wrapped; });
 }
 
-Ref<HYDevice> HYDeviceManager::videoDeviceAtIndex(qint64 index) const {
-    const auto device = videoDevices().value(index);
-    if (device) device->configureWithUserDefaults();
-    return device;
-}
-
 Ref<HYDevice> HYDeviceManager::videoDeviceForName(const QString& name) const {
-    const auto found = firstOf(videoDevices(), [&](const HYDevice& device) { return device.name() == name; });
-    if (found) found->configureWithUserDefaults();
-    return found;
+    return firstOf(videoDevices(), [&](const HYDevice& device) { return device.name() == name; });
 }
 
 Ref<HYDevice> HYDeviceManager::audioDeviceForName(const QString& name) const {
@@ -211,9 +214,7 @@ void HYDeviceManager::addCaptureDevice(const Ref<NMMCaptureDevice>& device) {
         if (known->connected()) known->updateCaptureDevice(make<HYTemplateCaptureDevice>(*known->captureDevice()));
         known->updateCaptureDevice(device);
     } else {
-        const auto wrapper = make<HYDevice>(device);
-        wrapper->configureWithUserDefaults();
-        addDevice(wrapper);
+        addDevice(make<HYDevice>(device));
     }
     announce(HYDeviceManagerDidAddDeviceNotification, device);
 }
@@ -237,20 +238,6 @@ void HYDeviceManager::announce(const QString& notification, const Ref<NMMCapture
             NotificationCenter::shared().post(notification, self.get(),
                                               {{HYDeviceManagerDeviceKey, toVariant(device)}});
     });
-}
-
-// ---- Stored values
-
-void HYDeviceManager::followSizeOf(const Show& show) const {
-    for (const auto& device : devices())
-        if (device->isChosen(&show) && !device->showOnAirOutside(show)) device->captureDevice()->followSizeOfShow();
-}
-
-void HYDeviceManager::loadUserDefaults() const {
-    if (UserDefaults::standard().boolValue(DisableMagicDevicePreferencesKey))
-        return velaLog(LogDevices, 2,
-                       QStringLiteral("Loading of Magic Device Preferences was disabled in the User Defaults!"));
-    for (const auto& device : devices()) device->configureWithUserDefaults();
 }
 
 QVariantList HYDeviceManager::propertyListRepresentation() const {

@@ -33,11 +33,12 @@ public:
     Devices videoDevices() const { return videoDevicesWithType(HYDeviceType::Any); }
     Devices videoDevicesWithType(HYDeviceType type) const;
     Devices audioDevices() const;
+    // What a source of the show may take that nobody has asked: it is there, and is neither what an output plays nor
+    // what the show sends, or the show would see and hear itself.
+    Devices free(Devices devices, const Show* show) const;
 
     Ref<HYDevice> deviceWithIdentifier(const QString& identifier) const;
     Ref<HYDevice> deviceForCaptureDevice(const Ref<NMMCaptureDevice>& device) const;
-    // Find a video device, and set it as the user's defaults have it.
-    Ref<HYDevice> videoDeviceAtIndex(qint64 index) const;
     Ref<HYDevice> videoDeviceForName(const QString& name) const;
     Ref<HYDevice> audioDeviceForName(const QString& name) const;
     // The device of a stored record, or a new one that is offline. No other stands in for it here: see StandInCameras.
@@ -52,7 +53,6 @@ public:
     void addCaptureDevice(const Ref<NMMCaptureDevice>& device);
     void removeCaptureDevice(const Ref<NMMCaptureDevice>& device);
 
-    void loadUserDefaults() const;
     QVariantList propertyListRepresentation() const;
 
 protected:
@@ -60,8 +60,6 @@ protected:
 
 private:
     void addDevice(const Ref<HYDevice>& device);
-    // Of the devices of that show, unless another one is on air with them.
-    void followSizeOf(const Show& show) const;
     void announce(const QString& notification, const Ref<NMMCaptureDevice>& device);
 
     const QStringList discoveryNames_;

@@ -58,13 +58,14 @@ public:
     // A property list that only the device reads. What is missing or of a wrong type is passed over.
     virtual void loadSettings(const QVariantMap& settings) = 0;
     virtual QVariantMap saveSettings() const = 0;
-    // The show that it is for has another size. What was chosen to suit the one before follows.
-    virtual void followSizeOfShow() {}
+    // The size of the pictures of the show that it is for: what nobody has chosen suits that.
+    Property<QSize> sizeOfShow{this, "sizeOfShow", {}, &NMMCaptureDevice::followSizeOfShow};
     // Said by whoever changed a setting; if it is one of `persistedSettings`, the delegate stores them all.
     void captureDeviceHasNewSettings(const QString& name);
 
     virtual AudioStreamDescription audioDescription() const { return {}; } // all 0 when unknown
-    virtual QStringList audioChannels() const { return {}; }
+    // Their names. Some devices tell only with their first sound how many there are.
+    Property<QStringList> audioChannels{this, "audioChannels"};
     // Of a sound device that the audio engine reads by itself. Such a device delivers no buffers.
     virtual QString audioDeviceUid() const { return {}; }
     // The devices that belong with this one, such as a camera's microphone.
@@ -78,6 +79,9 @@ public:
 
 protected:
     virtual QStringList persistedSettings() const { return {}; }
+    virtual void followSizeOfShow() {}
+    // "Ch. 1" and so on.
+    void setAudioChannelCount(int count);
     void reportSettings();
 
 private:

@@ -34,6 +34,8 @@ void NMMNDISource::setup() {
     source->setMetadata(own);
     source->setPTZDelegate(weakOf(this), Queue::main());
     source->setMetadataDelegate(weakOf(this), Queue::main());
+    channelCount_ = source->channelCount.observe(
+        this, [this](unsigned count) { setAudioChannelCount(int(count)); }, Initial | New);
 }
 
 QVariantMap NMMNDISource::metadata() const {
@@ -73,14 +75,12 @@ AudioStreamDescription NMMNDISource::audioDescription() const {
     return audioDescription_;
 }
 
-QStringList NMMNDISource::audioChannels() const {
-    QStringList names;
-    for (unsigned number = 1, count = source->channelCount; number <= count; ++number)
-        names.append(QStringLiteral("Ch. %1").arg(number));
-    return names;
-}
-
 // ---- Settings
+
+void NMMNDISource::applyBandwidth() {
+    source->setLowBandwidth(lowBandwidth);
+    reportSettings();
+}
 
 void NMMNDISource::loadSettings(const QVariantMap& settings) {
     if (const auto isLow = boolValue(settings["lowBandwidth"])) lowBandwidth = *isLow;

@@ -26,7 +26,6 @@ public:
     void loadSettings(const QVariantMap& settings) override;
     QVariantMap saveSettings() const override;
     AudioStreamDescription audioDescription() const override;
-    QStringList audioChannels() const override;
     QStringList linkedDeviceIdentifiersWithMediaType(MediaType) const override { return {deviceIdentifier()}; }
     void setTally(bool isOnPreview, bool isOnProgram) override;
     void updatePTZValues(const QVariantMap& values) override;
@@ -41,7 +40,9 @@ protected:
     void setup() override;
 
 private:
-    void applyBandwidth() { source->setLowBandwidth(lowBandwidth); }
+    void applyBandwidth();
+
+    Token channelCount_;
 
     mutable std::mutex formatMutex_;
     AudioStreamDescription audioDescription_{

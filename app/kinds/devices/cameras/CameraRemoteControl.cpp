@@ -1,5 +1,6 @@
 #include "app/kinds/devices/cameras/CameraRemoteControl.h"
 
+#include "app/kinds/devices/HYDevice.h"
 #include "app/kinds/devices/cameras/NMMAVCaptureDevice.h"
 #include "platform/data/Values.h"
 
@@ -46,9 +47,12 @@ void addCameraAPIData(const NMMCaptureDevice& device, QVariantMap& attributes) {
                               modeNames(each.control).value(camera->captureDevice->mode(each.control), "unknown"));
 }
 
-void updateCameraWithAPIData(NMMCaptureDevice& device, const QVariantMap& attributes) {
-    auto* camera = dynamic_cast<NMMAVCaptureDevice*>(&device);
-    if (!camera) return;
+void updateCameraWithAPIData(HYDevice& device, const Ref<Show>& show, const QVariantMap& attributes) {
+    const auto camera = std::dynamic_pointer_cast<NMMAVCaptureDevice>(device.captureDevice());
+    const auto isNamed = [&](const auto& each) { return attributes.contains(each.apiKey); };
+    if (!camera || std::ranges::none_of(NMMAVCaptureDevice::controls, isNamed)) return;
+    if (show && device.showOnAirOutside(*show)) return;
+    device.prepareFor(show);
     for (const auto& each : NMMAVCaptureDevice::controls)
         if (const auto name = stringValue(attributes.value(each.apiKey)))
             camera->changeMode(each, int(modeNames(each.control).indexOf(*name)));

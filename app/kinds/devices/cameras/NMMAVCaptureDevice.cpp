@@ -1,7 +1,6 @@
 #include "app/kinds/devices/cameras/NMMAVCaptureDevice.h"
 
 #include "app/base/files/HYMovieUtilities.h"
-#include "app/base/shell/settings/HYUserDefaults.h"
 #include "app/kinds/devices/cameras/SoundCaptureDevice.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/data/Values.h"
@@ -11,20 +10,17 @@ namespace vela {
 
 namespace {
 
-const QString formatFollowsShowKey = QStringLiteral("formatFollowsShow");
-
 double fastestRate(const CameraFormat& format) {
     const auto& ranges = format.videoSupportedFrameRateRanges;
     return ranges.isEmpty() ? 0 : ranges.first().maxFrameRate();
 }
 
 // Webcams offer a size both raw, at a few pictures a second, and compressed at full rate.
-std::optional<CameraFormat> formatForShow(const QList<CameraFormat>& formats) {
+std::optional<CameraFormat> formatForShow(const QList<CameraFormat>& formats, QSize size) {
     constexpr double fluent = 29;
     std::vector<FormatDescription> descriptions;
     for (const CameraFormat& format : formats) descriptions.push_back(formatDescription(format));
-    const int index = HYMovieUtilities::bestVideoFormatMatchForVideoSize(
-        HYUserDefaults::userDefaultSizeForKey("HYDeviceDefaultFallbackVideoFormat"), descriptions);
+    const int index = HYMovieUtilities::bestVideoFormatMatchForVideoSize(size, descriptions);
     if (index < 0 || index >= formats.size()) return std::nullopt;
     CameraFormat best = formats[index];
     for (const CameraFormat& format : formats)
@@ -110,12 +106,14 @@ void NMMAVCaptureDevice::changeMode(const Control& control, int mode) {
 void NMMAVCaptureDevice::changeFormat(const CameraFormat& format) {
     if (!captureDevice->setActiveFormat(format)) return;
     isFormatChosen_ = true;
+    missingFormat_ = QVariantMap();
     captureDeviceHasNewSettings("formatIdentifier");
 }
 
 void NMMAVCaptureDevice::followSizeOfShow() {
     if (isFormatChosen_) return;
-    if (const auto best = formatForShow(captureDevice->formats())) (void)captureDevice->setActiveFormat(*best);
+    if (const auto best = formatForShow(captureDevice->formats(), sizeOfShow))
+        (void)captureDevice->setActiveFormat(*best);
 }
 
 // What the camera refuses stays as it is.
@@ -139,9 +137,10 @@ void NMMAVCaptureDevice::loadSettings(const QVariantMap& settings) {
             (void)captureDevice->setMode(each.control, *mode);
 }
 
-// In a slower socket a camera may lack the stored format, or have it at a few pictures a second.
+// In a slower socket a camera may lack the chosen format, or have it at a few pictures a second.
 void NMMAVCaptureDevice::loadFormat(const QVariantMap& settings) {
-    const auto stored = stringValue(settings.value("formatIdentifier"));
+    const bool followsShow = boolValue(settings.value(formatFollowsShowKey)).value_or(false);
+    const auto stored = followsShow ? std::nullopt : stringValue(settings.value("formatIdentifier"));
     const MediaTime duration = MediaTime::fromDictionary(settings.value("videoMinFrameDuration").toMap());
     const double rate = duration.isNumeric() && duration.seconds() > 0 ? 1 / duration.seconds() : 0;
     const auto isStored = [&](const CameraFormat& format) {
@@ -150,12 +149,16 @@ void NMMAVCaptureDevice::loadFormat(const QVariantMap& settings) {
     };
     const auto formats = captureDevice->formats();
     const auto found = std::ranges::find_if(formats, isStored);
-    const bool isOffered = found != formats.end();
-    isFormatChosen_ = isOffered && !boolValue(settings.value(formatFollowsShowKey)).value_or(false);
-    if (isOffered)
+    isFormatChosen_ = found != formats.end();
+    QVariantMap missing;
+    if (isFormatChosen_)
         (void)captureDevice->setActiveFormat(*found);
     else
         followSizeOfShow();
+    if (stored && !isFormatChosen_)
+        for (const char* key : {"formatIdentifier", "videoMinFrameDuration", "videoMaxFrameDuration"})
+            if (settings.contains(key)) missing.insert(key, settings.value(key));
+    missingFormat_ = missing;
 }
 
 QVariantMap NMMAVCaptureDevice::saveSettings() const {
@@ -167,13 +170,15 @@ QVariantMap NMMAVCaptureDevice::saveSettings() const {
         settings.insert("inputSourceIdentifier", input);
     if (const CameraFormat format = camera.activeFormat; format.subtype)
         settings.insert("formatIdentifier", formatIdentifier(format));
-    if (!isFormatChosen_) settings.insert(formatFollowsShowKey, true);
+    const QVariantMap missing = missingFormat_;
+    if (!isFormatChosen_ && missing.isEmpty()) settings.insert(formatFollowsShowKey, true);
     if (const MediaTime shortest = camera.activeVideoMinFrameDuration; shortest.isValid())
         settings.insert("videoMinFrameDuration", shortest.toDictionary());
     if (const MediaTime longest = camera.activeVideoMaxFrameDuration; longest.isValid())
         settings.insert("videoMaxFrameDuration", longest.toDictionary());
     for (const Control& each : controls)
         if (hasControl(each.control)) settings.insert(each.key, camera.mode(each.control));
+    settings.insert(missing);
     return settings;
 }
 

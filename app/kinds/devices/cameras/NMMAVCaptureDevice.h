@@ -36,12 +36,12 @@ public:
     void stopMediaType(MediaType type) override;
     void loadSettings(const QVariantMap& settings) override;
     QVariantMap saveSettings() const override;
-    void followSizeOfShow() override;
     QStringList linkedDeviceIdentifiersWithMediaType(MediaType type) const override;
 
 protected:
     void setup() override;
     QStringList persistedSettings() const override;
+    void followSizeOfShow() override;
 
 private:
     CaptureReceiver receiverOn(const Queue& queue);
@@ -52,6 +52,8 @@ private:
     Token stream_; // belongs to that queue, since ending it waits for the camera
     std::atomic<bool> alreadyAlertedDeviceDenied_ = false, isFormatChosen_ = false;
     Property<QVariantMap> loadedSettings_{this, "loadedSettings"};
+    // What was chosen, while the camera lacks it where it is plugged in.
+    Property<QVariantMap> missingFormat_{this, "missingFormat"};
     Token observations_[2];
 };
 

@@ -11,6 +11,7 @@ SoundCaptureDevice::SoundCaptureDevice(const AudioDeviceInfo& info) {
 void SoundCaptureDevice::updateCaptureDevice(const AudioDeviceInfo& info) {
     sampleRate_ = info.sampleRate;
     channels_ = info.inputChannels;
+    setAudioChannelCount(info.inputChannels);
     if (displayName() != info.name) displayName = info.name;
     const QString found = info.isSilenced ? info.name + " is muted in the desktop's settings" : QString();
     if (obstacle() != found) obstacle = found;
@@ -22,13 +23,6 @@ bool SoundCaptureDevice::isBuiltIn(const AudioDeviceInfo& info) {
 
 AudioStreamDescription SoundCaptureDevice::audioDescription() const {
     return AudioStreamDescription::planarFloat(sampleRate_, channels_);
-}
-
-QStringList SoundCaptureDevice::audioChannels() const {
-    QStringList names;
-    for (int number = 1, count = channels_; number <= count; ++number)
-        names.append(QStringLiteral("Ch. %1").arg(number));
-    return names;
 }
 
 } // namespace vela

@@ -23,7 +23,6 @@ public:
     void loadSettings(const QVariantMap&) override {}
     QVariantMap saveSettings() const override { return {}; }
     AudioStreamDescription audioDescription() const override;
-    QStringList audioChannels() const override;
     QString audioDeviceUid() const override { return deviceIdentifier; }
 
 private:

@@ -1,7 +1,6 @@
 #include "app/kinds/devices/decklink/HYDeviceDualVideoInputSource.h"
 
 #include "app/core/sources/SourceKind.h"
-#include "app/kinds/devices/HYDeviceManager.h"
 #include "app/kinds/devices/decklink/HYAlphaCompositingShader.h"
 #include "app/kinds/devices/decklink/NMMDeckLinkCaptureDevice.h"
 #include "platform/data/Bundle.h"
@@ -55,13 +54,16 @@ HYDeviceDualVideoInputSource::~HYDeviceDualVideoInputSource() {
 
 void HYDeviceDualVideoInputSource::setup() {
     HYDeviceVideoSource::setup();
-    observeChoice("secondVideoDevice", [] {});
     observations_.push_back(observe(this, "secondVideoDevice.connected", [this](const Change&) {
         willChangeValueForKey("isMissing");
         didChangeValueForKey("isMissing");
         followVideoDevice();
     }));
-    followTroubleOf("secondVideoDevice");
+}
+
+QList<HYDeviceAudioSource::DeviceUse> HYDeviceDualVideoInputSource::devices() const {
+    return HYDeviceVideoSource::devices()
+           << DeviceUse{"secondVideoDevice", "fill-video", secondVideoDeviceChoice, secondVideoDevice};
 }
 
 void HYDeviceDualVideoInputSource::setupAsNewSource() {
@@ -103,8 +105,11 @@ void HYDeviceDualVideoInputSource::leaveInputs() {
 void HYDeviceDualVideoInputSource::joinInputs() {
     const auto key = cardOf(inputs_[0]), fill = cardOf(inputs_[1]);
     const bool areCards = key && fill;
-    for (const auto& input : inputs_)
-        if (input) input->addVideoDelegate(refOf(this), !areCards);
+    for (const auto& input : inputs_) {
+        if (!input) continue;
+        input->prepareFor(show());
+        input->addVideoDelegate(refOf(this), !areCards);
+    }
     if (!areCards) return;
 
     if (key->device->card.synchronizeToCaptureGroupSupported && fill->device->card.synchronizeToCaptureGroupSupported)
@@ -174,9 +179,6 @@ QStringList HYDeviceDualVideoInputSource::keyPathsAffecting(const QString& key) 
 
 Result<void> HYDeviceDualVideoInputSource::setupWithProperties(const QVariantMap& properties) {
     if (auto result = HYDeviceVideoSource::setupWithProperties(properties); !result) return result;
-    const auto index = templateDeviceIndex(properties);
-    secondVideoDeviceChoice = index ? choiceOf(HYDeviceManager::sharedDeviceManager().videoDeviceAtIndex(*index))
-                                    : properties.value("secondVideoDevice").toMap();
     invertKeyMatte = boolValue(properties.value("invertKeyMatte")).value_or(false);
     multipliesFill = boolValue(properties.value("multipliesFill")).value_or(false);
     return {};
@@ -184,7 +186,6 @@ Result<void> HYDeviceDualVideoInputSource::setupWithProperties(const QVariantMap
 
 QVariantMap HYDeviceDualVideoInputSource::dictionaryRepresentation() const {
     QVariantMap dictionary = HYDeviceVideoSource::dictionaryRepresentation();
-    store(secondVideoDeviceChoice, secondVideoDevice, "secondVideoDevice", dictionary);
     dictionary.insert("invertKeyMatte", invertKeyMatte());
     dictionary.insert("multipliesFill", multipliesFill());
     return dictionary;
@@ -203,17 +204,6 @@ void HYDeviceDualVideoInputSource::addSourceParameterDescriptions(QVariantList& 
 void HYDeviceDualVideoInputSource::addSourceSpecificAPIData(QVariantMap& attributes) const {
     HYDeviceVideoSource::addSourceSpecificAPIData(attributes);
     if (const auto fill = secondVideoDevice()) attributes.insert(fillNameKey, fill->name());
-}
-
-Result<void> HYDeviceDualVideoInputSource::checkChoices(const QVariantMap& attributes) const {
-    const auto checked = HYDeviceVideoSource::checkChoices(attributes);
-    return checked ? deviceNamedIn(attributes, "fill-video", secondVideoDevice).error() : checked;
-}
-
-void HYDeviceDualVideoInputSource::updateWithAPIData(const QVariantMap& attributes) {
-    HYDeviceVideoSource::updateWithAPIData(attributes);
-    const auto fill = deviceNamedIn(attributes, "fill-video", secondVideoDevice);
-    if (fill && *fill != secondVideoDevice()) secondVideoDeviceChoice = choiceOf(*fill);
 }
 
 } // namespace vela

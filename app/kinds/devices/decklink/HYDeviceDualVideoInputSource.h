@@ -25,13 +25,12 @@ public:
     QString summaryLine() const override;
     QStringList keyPathsAffecting(const QString& key) const override;
 
+    QList<DeviceUse> devices() const override;
     void setupAsNewSource() override;
     Result<void> setupWithProperties(const QVariantMap& properties) override;
     QVariantMap dictionaryRepresentation() const override;
     static void addSourceParameterDescriptions(QVariantList& descriptions);
     void addSourceSpecificAPIData(QVariantMap& attributes) const override;
-    void updateWithAPIData(const QVariantMap& attributes) override;
-    Result<void> checkChoices(const QVariantMap& attributes) const override;
 
     void updateTallyState(HYTallyState state, const Object* holder) override;
     void deviceDidOutputVideoSampleBuffer(HYDevice& device, const SampleBufferRef& buffer) override;
@@ -41,9 +40,6 @@ protected:
     void setup() override;
     void followVideoDevice() override;
     bool lacksDevice() const override { return !isPresent(secondVideoDevice); }
-    bool hasChosen(const HYDevice& device) const override {
-        return secondVideoDevice().get() == &device || HYDeviceVideoSource::hasChosen(device);
-    }
 
 private:
     using Inputs = std::array<Ref<HYDevice>, 2>; // key and fill; either may be null

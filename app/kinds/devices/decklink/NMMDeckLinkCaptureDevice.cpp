@@ -1,7 +1,7 @@
 #include "app/kinds/devices/decklink/NMMDeckLinkCaptureDevice.h"
 
 #include "app/base/files/HYMovieUtilities.h"
-#include "app/base/shell/settings/HYUserDefaults.h"
+#include "app/kinds/devices/CaptureFormats.h"
 #include "app/kinds/devices/decklink/DeckLinkFormatIdentifiers.h"
 #include "platform/data/Values.h"
 
@@ -9,11 +9,10 @@ namespace vela {
 
 namespace {
 
-FormatRef bestForTheShow(const QList<FormatRef>& formats) {
+FormatRef formatForShow(const QList<FormatRef>& formats, QSize size) {
     std::vector<FormatDescription> descriptions;
     for (const FormatRef& format : formats) descriptions.push_back(*format);
-    return formats.value(HYMovieUtilities::bestVideoFormatMatchForVideoSize(
-        HYUserDefaults::userDefaultSizeForKey("HYDeviceDefaultFallbackVideoFormat"), descriptions));
+    return formats.value(HYMovieUtilities::bestVideoFormatMatchForVideoSize(size, descriptions));
 }
 
 } // namespace
@@ -22,6 +21,7 @@ NMMDeckLinkCaptureDevice::NMMDeckLinkCaptureDevice(const Ref<DeckLinkDevice>& de
     if (device->identifier != 0) deviceIdentifier = QString::number(device->identifier);
     modelIdentifier = device->modelName;
     displayName = device->displayName;
+    setAudioChannelCount(int(audioDescription().channelsPerFrame));
 }
 
 void NMMDeckLinkCaptureDevice::startMediaType(MediaType type, const Queue& queue) {
@@ -52,17 +52,38 @@ QStringList NMMDeckLinkCaptureDevice::persistedSettings() const {
     return {"videoConnection", "videoFormatIdentifier", "audioConnection", "audioFormatIdentifier"};
 }
 
+Result<void> NMMDeckLinkCaptureDevice::changeVideoFormat(const FormatRef& format) {
+    const auto result = device->setCaptureActiveVideoFormatDescription(format);
+    if (result) isFormatChosen_ = true;
+    return result;
+}
+
+Result<void> NMMDeckLinkCaptureDevice::changeAudioFormat(const FormatRef& format) {
+    const auto result = device->setCaptureActiveAudioFormatDescription(format);
+    setAudioChannelCount(int(audioDescription().channelsPerFrame));
+    return result;
+}
+
+void NMMDeckLinkCaptureDevice::followSizeOfShow() {
+    if (!isFormatChosen_)
+        (void)device->setCaptureActiveVideoFormatDescription(
+            formatForShow(device->card.captureVideoFormatDescriptions, sizeOfShow));
+}
+
 // What the card refuses stays as it was.
 void NMMDeckLinkCaptureDevice::loadSettings(const QVariantMap& settings) {
     const auto text = [&](const char* key) { return stringValue(settings[key]).value_or(QString()); };
-    const auto& pictures = device->card.captureVideoFormatDescriptions;
-    const QString video = text("videoFormatIdentifier");
     (void)device->setCaptureActiveVideoConnection(text("videoConnection"));
-    (void)device->setCaptureActiveVideoFormatDescription(
-        video.isEmpty() ? bestForTheShow(pictures) : deckLinkFormatWithIdentifier(video, pictures));
+    const QString format = text("videoFormatIdentifier");
+    isFormatChosen_ = !format.isEmpty() && !boolValue(settings[formatFollowsShowKey]).value_or(false);
+    if (isFormatChosen_)
+        (void)device->setCaptureActiveVideoFormatDescription(
+            deckLinkFormatWithIdentifier(format, device->card.captureVideoFormatDescriptions));
+    followSizeOfShow();
     (void)device->setCaptureActiveAudioConnection(text("audioConnection"));
     (void)device->setCaptureActiveAudioFormatDescription(
         deckLinkFormatWithIdentifier(text("audioFormatIdentifier"), device->card.captureAudioFormatDescriptions));
+    setAudioChannelCount(int(audioDescription().channelsPerFrame));
 }
 
 QVariantMap NMMDeckLinkCaptureDevice::saveSettings() const {
@@ -72,19 +93,13 @@ QVariantMap NMMDeckLinkCaptureDevice::saveSettings() const {
                          {"audioConnection", active.audioConnection},
                          {"audioFormatIdentifier", deckLinkFormatIdentifier(active.audioFormat)}};
     settings.removeIf([](QVariantMap::iterator entry) { return entry->toString().isEmpty(); });
+    if (!isFormatChosen_) settings.insert(formatFollowsShowKey, true);
     return settings;
 }
 
 AudioStreamDescription NMMDeckLinkCaptureDevice::audioDescription() const {
     const FormatRef format = device->captureSettings().audioFormat;
     return format ? format->audio : AudioStreamDescription();
-}
-
-QStringList NMMDeckLinkCaptureDevice::audioChannels() const {
-    QStringList names;
-    const uint32_t count = audioDescription().channelsPerFrame;
-    for (uint32_t channel = 1; channel <= count; ++channel) names.append(QStringLiteral("Ch. %1").arg(channel));
-    return names;
 }
 
 } // namespace vela

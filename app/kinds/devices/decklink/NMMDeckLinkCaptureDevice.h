@@ -14,6 +14,10 @@ public:
 
     // Lets the input lock to its signal, for as long as the token lives. Nothing is delivered before `startMediaType`.
     [[nodiscard]] Token initializeCapture() { return device->startCapture(); }
+    // Set a format that the user has chosen. Until then the input has the best for the show's size. Whoever changes
+    // something says `captureDeviceHasNewSettings` afterwards.
+    Result<void> changeVideoFormat(const FormatRef& format);
+    Result<void> changeAudioFormat(const FormatRef& format);
 
     HYDeviceType deviceType() const override { return HYDeviceType::DeckLink; }
     bool hasMediaType(MediaType type) const override { return type == MediaType::Video || type == MediaType::Audio; }
@@ -22,15 +26,16 @@ public:
     void loadSettings(const QVariantMap& settings) override;
     QVariantMap saveSettings() const override;
     AudioStreamDescription audioDescription() const override;
-    QStringList audioChannels() const override;
 
 private:
     QStringList persistedSettings() const override;
+    void followSizeOfShow() override;
     void deckLinkDeviceDidCaptureSampleBuffer(const SampleBufferRef& buffer) override;
     void deckLinkDeviceDidDropVideoSampleBuffer(const SampleBufferRef& buffer) override;
     void deckLinkDeviceDidFail(const Error& error) override;
     Token& runOf(MediaType type) { return type == MediaType::Video ? videoRun_ : audioRun_; }
 
+    std::atomic<bool> isFormatChosen_ = false;
     Token videoRun_, audioRun_; // each belongs to the queue of its medium
 };
 

@@ -10,8 +10,6 @@
 #include "app/core/sources/SourceKind.h"
 #include "app/kinds/devices/DeviceTitles.h"
 #include "app/kinds/devices/HYDeviceManager.h"
-#include "app/kinds/devices/OwnFeeds.h"
-#include "app/kinds/devices/cameras/SoundCaptureDevice.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
@@ -43,24 +41,36 @@ std::optional<QList<int>> channelMapFrom(const QVariant& value, const QStringLis
     return QList<int>{map[0], map.value(1, map[0])};
 }
 
-// Nobody gets an output's monitor, or what the show sends, without choosing it: the show would hear itself.
-HYDeviceManager::Devices microphonesFor(const Show* show) {
-    auto devices = HYDeviceManager::sharedDeviceManager().audioDevices();
-    devices.removeIf([show](const auto& device) {
-        return !device->connected() || SoundCaptureDevice::isMonitor({.uid = device->deviceIdentifier()}) ||
-               isOwnFeed(*device->captureDevice(), show);
-    });
-    return devices;
+HYDeviceManager::Devices freeMicrophones(const Show* show) {
+    const auto& registry = HYDeviceManager::sharedDeviceManager();
+    return registry.free(registry.audioDevices(), show);
+}
+
+// What remote control names in place of the device in use, which it may leave out. An error when it isn't there.
+Result<Ref<HYDevice>> deviceNamedIn(const QVariantMap& attributes, const HYDeviceAudioSource::DeviceUse& use) {
+    const auto& registry = HYDeviceManager::sharedDeviceManager();
+    const auto identifier = stringValue(attributes.value(use.apiName + "-device-id"));
+    const QString wanted =
+        identifier.value_or(stringValue(attributes.value(use.apiName + "-device-name")).value_or(QString()));
+    const bool isCurrentName = !identifier && use.device && use.device->name() == wanted; // not its namesake's
+    if (wanted.isEmpty() || isCurrentName) return use.device;
+    const auto named = identifier      ? registry.deviceWithIdentifier(wanted)
+                       : use.isVideo() ? registry.videoDeviceForName(wanted)
+                                       : registry.audioDeviceForName(wanted);
+    if (named && (use.isVideo() ? named->isVideoDevice() : named->isAudioDevice())) return named;
+    return Error::describing(QStringLiteral("com.nemba.velacast.devices"), 1, "There is no such device now: " + wanted);
 }
 
 } // namespace
 
 void HYDeviceAudioSource::setup() {
     AudibleSource::setup();
+    for (const auto& use : devices()) followUse(use.key); // before anybody has it run
     const auto follow = [this](const char* keyPath, void (HYDeviceAudioSource::*react)()) {
         observations_.push_back(observe(this, keyPath, [this, react](const Change&) { (this->*react)(); }));
     };
     follow("audioDevice.connected", &HYDeviceAudioSource::followAudioDevice);
+    follow("audioDevice.inputChannels", &HYDeviceAudioSource::followAudioDevice);
     follow("channelMap", &HYDeviceAudioSource::followAudioDevice);
     follow("delayActive", &HYDeviceAudioSource::delayDidChange);
     follow("delayTime", &HYDeviceAudioSource::delayDidChange);
@@ -75,23 +85,54 @@ void HYDeviceAudioSource::setup() {
             if (notification.sender == effects()) dynamicsDidChangeInMixer();
         },
         Queue::main()));
-    followTroubleOf("audioDevice");
 }
 
-void HYDeviceAudioSource::followTroubleOf(const QString& key) {
+// ---- Its devices
+
+QList<HYDeviceAudioSource::DeviceUse> HYDeviceAudioSource::devices() const {
+    return {{"audioDevice", "audio", audioDeviceChoice, audioDevice}};
+}
+
+void HYDeviceAudioSource::followUse(const QString& key) {
+    observations_.push_back(observe(this, key, New | Old, [this, key](const Change& change) {
+        troubles->withdraw(key + " stand-in");
+        const auto before = change.old<Ref<HYDevice>>(), now = change.value<Ref<HYDevice>>();
+        if (before == now) return;
+        const auto uses = devices();
+        if (before && std::ranges::find(uses, before, &DeviceUse::device) == uses.end()) before->removeChooser(this);
+        if (now && !isCleanedUp()) now->addChooser(refOf(this));
+        deviceDidChange(key);
+    }));
     observations_.push_back(observe(this, key + ".trouble", Initial, [this, key](const Change& change) {
         troubles->tell(key, {.text = change.value<QString>(), .weight = Trouble::Weight::Error});
     }));
 }
 
+Ref<HYDevice> HYDeviceAudioSource::deviceOf(const QVariantMap& choice) {
+    return HYDeviceManager::sharedDeviceManager().deviceWithProperties(choice);
+}
+
+void HYDeviceAudioSource::standIn(const QString& key, const Ref<HYDevice>& camera) {
+    setValueForKey(key, toVariant(camera));
+    troubles->tell(key + " stand-in", {.text = titleOfDevice(camera) + " stands in for the chosen camera",
+                                       .advice = "No camera is connected where the chosen one was.",
+                                       .remedy = "Keep It",
+                                       .mend = [key, camera, weak = weakOf(this)] {
+                                           if (const auto self = weak.lock())
+                                               self->setValueForKey(key + "Choice", choiceOf(camera));
+                                       }});
+}
+
 void HYDeviceAudioSource::cleanup() {
     AudibleSource::cleanup();
+    for (const auto& use : devices())
+        if (use.device) use.device->removeChooser(this);
     audioDevice = nullptr;
 }
 
 void HYDeviceAudioSource::setupAsNewSource() {
     HYDeviceManager::sharedDeviceManager().waitForDeviceLists();
-    const auto microphones = microphonesFor(show().get());
+    const auto microphones = freeMicrophones(show().get());
     audioDeviceChoice = choiceOf(microphones.value(qsizetype(sourceNumber()) - 1, microphones.value(0)));
     nameFallback = Bundle::main().localizedString("Audio") + u' ' + QString::number(sourceNumber());
     generateIcons();
@@ -272,34 +313,42 @@ QVariantMap HYDeviceAudioSource::getPerformanceData() const {
 
 // ---- Saving and undo
 
-std::optional<qint64> HYDeviceAudioSource::templateDeviceIndex(const QVariantMap& properties) const {
-    const bool isInTemplate = creator() == HYSourceOfCreation::DocumentTemplate;
-    if (!isInTemplate || !boolValue(properties.value("templateSource")).value_or(false)) return std::nullopt;
-    return identifier().contains(u'.') ? std::max<qint64>(leadingInteger(identifier().section(u'.', -1)), 0) - 1 : -1;
+Ref<HYDevice> HYDeviceAudioSource::deviceInTemplate(const DeviceUse&, qint64 index) const {
+    return freeMicrophones(show().get()).value(index);
 }
 
-QVariantMap HYDeviceAudioSource::restoredAudioChoice(const QVariantMap& properties) const {
-    const auto index = templateDeviceIndex(properties);
-    return index ? choiceOf(microphonesFor(show().get()).value(*index)) : properties.value("audioDevice").toMap();
+// The first source that is read says what the show has set on a device.
+QVariantMap HYDeviceAudioSource::restoredChoice(const DeviceUse& use, const QVariantMap& properties) const {
+    if (creator() == HYSourceOfCreation::DocumentTemplate &&
+        boolValue(properties.value("templateSource")).value_or(false)) {
+        const qint64 number = identifier().contains(u'.') ? leadingInteger(identifier().section(u'.', -1)) : 0;
+        return number > 0 ? choiceOf(deviceInTemplate(use, number - 1)) : QVariantMap();
+    }
+    QVariantMap record = properties.value(use.key).toMap();
+    const auto settings = mapValue(record.value("settings"));
+    const auto owner = show();
+    const auto device = settings && owner ? deviceOf(record) : nullptr;
+    if (!device) return record;
+    if (device->settings(owner).isEmpty()) device->keep(owner, *settings);
+    record.remove("settings");
+    return record;
 }
 
-Ref<HYDevice> HYDeviceAudioSource::deviceOf(const QVariantMap& choice) const {
-    const auto device = HYDeviceManager::sharedDeviceManager().deviceWithProperties(choice);
-    if (device) device->configureForShow(show(), choice);
-    return device;
-}
-
-void HYDeviceAudioSource::store(QVariantMap choice, const Ref<HYDevice>& device, const QString& key,
-                                QVariantMap& dictionary) const {
-    if (device) choice = device->recordFor(choice, show());
-    if (!choice.isEmpty()) dictionary.insert(key, choice);
+QVariantMap HYDeviceAudioSource::recordOf(const DeviceUse& use) const {
+    QVariantMap record = use.choice;
+    if (record.isEmpty() || !use.device) return record;
+    // Alike microphones are known by their sockets, and may have been moved.
+    if (!use.device->captureDevice()->place().isEmpty()) record.insert(choiceOf(use.device));
+    if (const QVariantMap settings = use.device->settings(show()); !settings.isEmpty())
+        record.insert("settings", settings);
+    return record;
 }
 
 Result<void> HYDeviceAudioSource::setupWithProperties(const QVariantMap& properties) {
     if (auto result = AudibleSource::setupWithProperties(properties); !result) return result;
     HYDeviceManager::sharedDeviceManager().waitForDeviceLists();
     chosenChannels = channelMapFrom(properties.value("channelMap")).value_or(QList<int>{0, 1});
-    audioDeviceChoice = restoredAudioChoice(properties);
+    for (const auto& use : devices()) setValueForKey(use.key + "Choice", restoredChoice(use, properties));
     takeDelay(InputDelay::fromDictionary(properties.value("audioDevice").toMap(), delay()));
     if (const auto stored = boolValue(properties.value("dynamicsUnitActive"))) dynamicsUnitActive = *stored;
     if (const auto stored = properties.value("dynamicsParameters").toMap(); !stored.isEmpty())
@@ -314,9 +363,11 @@ QVariantMap HYDeviceAudioSource::dictionaryRepresentation() const {
     dictionary.insert({{"channelMap", chosenChannels.variant()},
                        {"dynamicsUnitActive", chain ? chain->dynamicsUnitActive() : dynamicsUnitActive()},
                        {"dynamicsParameters", chain ? chain->dynamicsUnitParameters() : dynamicsParameters()}});
-    if (QVariantMap choice = audioDeviceChoice; !choice.isEmpty()) {
-        delay().addTo(choice);
-        store(choice, audioDevice, "audioDevice", dictionary);
+    for (const auto& use : devices()) {
+        QVariantMap record = recordOf(use);
+        if (record.isEmpty()) continue;
+        if (!use.isVideo()) delay().addTo(record);
+        dictionary.insert(use.key, record);
     }
     return dictionary;
 }
@@ -366,29 +417,17 @@ void HYDeviceAudioSource::addSourceSpecificAPIData(QVariantMap& attributes) cons
     attributes.insert("channel-map", map);
 }
 
-Result<Ref<HYDevice>> HYDeviceAudioSource::deviceNamedIn(const QVariantMap& attributes, const QString& medium,
-                                                         const Ref<HYDevice>& current) {
-    const auto& registry = HYDeviceManager::sharedDeviceManager();
-    const bool isVideo = medium.endsWith(u"video");
-    const auto identifier = stringValue(attributes.value(medium + "-device-id"));
-    const QString wanted = identifier.value_or(stringValue(attributes.value(medium + "-device-name")).value_or(""));
-    const bool isCurrentName = !identifier && current && current->name() == wanted; // not its namesake's
-    if (wanted.isEmpty() || isCurrentName) return current;
-    const auto named = identifier ? registry.deviceWithIdentifier(wanted)
-                       : isVideo  ? registry.videoDeviceForName(wanted)
-                                  : registry.audioDeviceForName(wanted);
-    if (named && (isVideo ? named->isVideoDevice() : named->isAudioDevice())) return named;
-    return Error::describing(QStringLiteral("com.nemba.velacast.devices"), 1, "There is no such device now: " + wanted);
-}
-
 Result<void> HYDeviceAudioSource::checkChoices(const QVariantMap& attributes) const {
-    return deviceNamedIn(attributes, "audio", audioDevice).error();
+    for (const auto& use : devices())
+        if (const auto named = deviceNamedIn(attributes, use); !named) return named.error();
+    return {};
 }
 
 void HYDeviceAudioSource::updateWithAPIData(const QVariantMap& attributes) {
     AudibleSource::updateWithAPIData(attributes);
-    if (const auto named = deviceNamedIn(attributes, "audio", audioDevice); named && *named != audioDevice())
-        audioDeviceChoice = choiceOf(*named);
+    for (const auto& use : devices())
+        if (const auto named = deviceNamedIn(attributes, use); named && *named != use.device)
+            setValueForKey(use.key + "Choice", choiceOf(*named));
 
     const auto device = audioDevice();
     const QStringList names = device ? device->inputChannels() : QStringList();

@@ -15,13 +15,27 @@ public:
     using AudibleSource::AudibleSource;
     void cleanup() override;
 
-    // The input that was chosen (see `choiceOf`), as shows store it, and the device that this is now, which is only
-    // read. Another one brings the delay that the user last set for it.
+    // The input that was chosen, by its identity (see `choiceOf`), and the device that this is now, which is only read.
+    // Another one brings the delay that the user last set for it.
     Property<QVariantMap> audioDeviceChoice{this, "audioDeviceChoice", {}, &HYDeviceAudioSource::findAudioDevice};
     Property<Ref<HYDevice>> audioDevice{this, "audioDevice", nullptr, &HYDeviceAudioSource::audioDeviceDidChange};
     Property<bool> delayActive{this, "delayActive", true};
     Property<double> delayTime{this, "delayTime", 0.0, &HYDeviceAudioSource::clipDelay}; // seconds
     InputDelay delay() const { return {delayActive, delayTime}; }
+
+    // Each of the devices that it uses: the key of the property that has it, which ends with "Choice" for what was
+    // chosen, and what remote control calls it.
+    struct DeviceUse {
+        QString key, apiName;
+        QVariantMap choice;
+        Ref<HYDevice> device;
+        bool isVideo() const { return apiName.endsWith(u"video"); }
+    };
+    // Its sound, its picture and its fill. The base finds, saves and follows all of them.
+    virtual QList<DeviceUse> devices() const;
+    // The camera takes the place of one that is away. Its card says so, where the user may keep it.
+    void standIn(const QString& key, const Ref<HYDevice>& camera);
+
     // For left and right, from 0 on, as they were chosen; `channelMap()` is what the device has of them.
     Property<QList<int>> chosenChannels{this, "channelMap", {0, 1}};
     Property<bool> dynamicsUnitActive{this, "dynamicsUnitActive", true};
@@ -57,26 +71,21 @@ public:
 protected:
     void setup() override;
     virtual void generateIcons();
-    // From now on the trouble of the device under that key is the source's own.
-    void followTroubleOf(const QString& key);
-    // The sound device of a stored source.
-    virtual QVariantMap restoredAudioChoice(const QVariantMap& properties) const;
-    // The device that was chosen, set as this show has stored it. It is offline if it is not there.
-    Ref<HYDevice> deviceOf(const QVariantMap& choice) const;
-    // Stores the choice under the key, unless there is none.
-    void store(QVariantMap choice, const Ref<HYDevice>& device, const QString& key, QVariantMap& dictionary) const;
-    // A show made from a template names no devices: the n-th source takes the n-th. Negative for none.
-    std::optional<qint64> templateDeviceIndex(const QVariantMap& properties) const;
-    // The device that remote control names for the medium, "audio" or one that ends with "video"; `current` when it
-    // names none. An error when it isn't there.
-    static Result<Ref<HYDevice>> deviceNamedIn(const QVariantMap& attributes, const QString& medium,
-                                               const Ref<HYDevice>& current);
+    // After another device was put under that key.
+    virtual void deviceDidChange(const QString& /*key*/) {}
+    // The device that was chosen. It is offline if it is not there.
+    static Ref<HYDevice> deviceOf(const QVariantMap& choice);
+    // A show made from a template names no devices: the n-th source takes the n-th that is free.
+    virtual Ref<HYDevice> deviceInTemplate(const DeviceUse& use, qint64 index) const;
 
 private:
     Ref<HYDeviceAudioSourceEffectsSubgraph> effects() const;
     double clipDelay(double seconds) { return seconds > 0 ? std::min(seconds, InputDelay::longest) : 0; }
     void findAudioDevice() { audioDevice = deviceOf(audioDeviceChoice); }
     void audioDeviceDidChange();
+    void followUse(const QString& key);
+    QVariantMap restoredChoice(const DeviceUse& use, const QVariantMap& properties) const;
+    QVariantMap recordOf(const DeviceUse& use) const;
     void followAudioDevice();
     void delayDidChange();
     void applyDelay();

@@ -5,11 +5,11 @@
 #include "app/core/engines/HYPreviewRenderingEngine.h"
 #include "app/core/engines/HYProgramRenderingEngine.h"
 #include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/show/Show.h"
 #include "app/core/sources/SourceKind.h"
 #include "app/core/sources/base/OnAirTrouble.h"
 #include "app/kinds/devices/DeviceTitles.h"
 #include "app/kinds/devices/HYDeviceManager.h"
-#include "app/kinds/devices/OwnFeeds.h"
 #include "app/kinds/devices/cameras/CameraRemoteControl.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/Values.h"
@@ -78,7 +78,6 @@ HYDeviceVideoSource::~HYDeviceVideoSource() {
 
 void HYDeviceVideoSource::setup() {
     HYDeviceAudioSource::setup();
-    observeChoice("videoDevice", [this] { videoDeviceDidChange(); });
     observations_.push_back(observe(this, "videoDevice.connected", [this](const Change&) {
         followVideoDevice();
         if (!isMissing()) // one that was offline did not tell its type
@@ -90,21 +89,14 @@ void HYDeviceVideoSource::setup() {
         if (!change.value<QString>().isEmpty() && showsFormerDevice_.exchange(false))
             setVideoFrameAndApplyFilter(nullptr);
     }));
-    followTroubleOf("videoDevice");
     std::ranges::move(
         tellWhenMissedOnAir(*this, {"videoDevice"},
                             [this] { return videoDevice() ? QString() : QStringLiteral("No camera is chosen"); }),
         std::back_inserter(observations_));
 }
 
-void HYDeviceVideoSource::observeChoice(const QString& key, Block didChange) {
-    observations_.push_back(observe(this, key, New | Old, [this, didChange](const Change& change) {
-        const auto before = change.old<Ref<HYDevice>>(), now = change.value<Ref<HYDevice>>();
-        if (before == now) return;
-        if (before && !hasChosen(*before)) before->removeChooser(this);
-        if (now) now->addChooser(refOf(this));
-        didChange();
-    }));
+QList<HYDeviceAudioSource::DeviceUse> HYDeviceVideoSource::devices() const {
+    return HYDeviceAudioSource::devices() << DeviceUse{"videoDevice", "video", videoDeviceChoice, videoDevice};
 }
 
 void HYDeviceVideoSource::setupAsNewSource() {
@@ -114,50 +106,37 @@ void HYDeviceVideoSource::setupAsNewSource() {
 
 void HYDeviceVideoSource::chooseDevicesOfType(HYDeviceType type) {
     const auto& registry = HYDeviceManager::sharedDeviceManager().waitForDeviceLists();
-    const auto isTaken = [owner = show()](const auto& device) { return device->isChosen(owner.get()); };
-    auto free = registry.videoDevicesWithType(type);
-    // What is not there may come back as what the show sends: its outputs bear the same names again and again.
-    free.removeIf([owner = show()](const auto& device) {
-        return !device->connected() || isOwnFeed(*device->captureDevice(), owner.get());
-    });
+    const auto isTaken = [owner = show()](const auto& device) { return owner && isShownIn(*owner, device); };
+    auto free = registry.free(registry.videoDevicesWithType(type), show().get());
     const auto usual = type == HYDeviceType::Any ? free.value(qsizetype(sourceNumber()) - 1) : nullptr;
     free.removeIf(isTaken);
     const auto device = usual && !isTaken(usual) ? usual : free.value(0);
-    if (device) device->configureWithUserDefaults();
     videoDeviceChoice = choiceOf(device);
     audioDeviceChoice = choiceOf(registry.linkedDeviceWithMediaType(MediaType::Audio, device));
 }
 
+bool HYDeviceVideoSource::isShownIn(const Show& show, const Ref<HYDevice>& device) {
+    return std::ranges::any_of(device->choosers(), [&](const auto& each) {
+        const auto source = std::dynamic_pointer_cast<HYDeviceVideoSource>(each);
+        const auto uses = source && source->show().get() == &show ? source->devices() : QList<DeviceUse>();
+        return std::ranges::any_of(uses, [&](const auto& use) { return use.isVideo() && use.device == device; });
+    });
+}
+
 // ---- Following the device
 
-void HYDeviceVideoSource::findVideoDevice() {
-    videoDevice = deviceOf(videoDeviceChoice);
-    troubles->withdraw("stand-in");
-}
-
-void HYDeviceVideoSource::standIn(const Ref<HYDevice>& camera) {
-    videoDevice = camera;
-    troubles->tell("stand-in", {.text = titleOfDevice(camera) + " stands in for the chosen camera",
-                                .advice = "No camera is connected where the chosen one was.",
-                                .remedy = "Keep It",
-                                .mend = [camera, weak = weakOf(this)] {
-                                    if (const auto self = weak.lock()) self->videoDeviceChoice = choiceOf(camera);
-                                }});
-}
-
-void HYDeviceVideoSource::lookUpVideoDevice() {
+void HYDeviceVideoSource::lookUpCameras() {
     requireMainThread();
-    if (isCleanedUp() || (active() && isPresent(videoDevice))) return;
-    const auto chosen = HYDeviceManager::sharedDeviceManager().deviceWithProperties(videoDeviceChoice);
-    if (isPresent(chosen) && chosen != videoDevice()) videoDevice = chosen;
+    if (isCleanedUp()) return;
+    for (const auto& use : devices()) {
+        if (!use.isVideo() || (active() && isPresent(use.device))) continue;
+        const auto chosen = deviceOf(use.choice);
+        if (isPresent(chosen) && chosen != use.device) setValueForKey(use.key, toVariant(chosen));
+    }
 }
 
-void HYDeviceVideoSource::takeUpSettings() {
-    if (const auto device = videoDevice()) device->configureForShow(show(), videoDeviceChoice);
-}
-
-void HYDeviceVideoSource::videoDeviceDidChange() {
-    troubles->withdraw("stand-in");
+void HYDeviceVideoSource::deviceDidChange(const QString& key) {
+    if (key != u"videoDevice") return;
     hasPTZSupport = false;
     data_ = QVariantMap();
     generateIcons();
@@ -173,7 +152,7 @@ void HYDeviceVideoSource::didDeactivate() {
     followVideoDevice();
     HYDeviceAudioSource::didDeactivate();
     Queue::main().async([weak = weakOf(this)] {
-        if (const auto self = weak.lock()) self->lookUpVideoDevice();
+        if (const auto self = weak.lock()) self->lookUpCameras();
     });
 }
 
@@ -190,6 +169,7 @@ void HYDeviceVideoSource::followVideoDevice() {
     registeredDevice_ = wanted;
     if (!wanted) return;
     resetPerformanceMetering();
+    wanted->prepareFor(show());
     wanted->addVideoDelegate(refOf(this));
 }
 
@@ -255,25 +235,10 @@ QStringList HYDeviceVideoSource::keyPathsAffecting(const QString& key) const {
 
 // ---- Saving, undo, remote control
 
-QVariantMap HYDeviceVideoSource::restoredAudioChoice(const QVariantMap& properties) const {
-    const auto index = templateDeviceIndex(properties);
-    if (!index) return HYDeviceAudioSource::restoredAudioChoice(properties);
+Ref<HYDevice> HYDeviceVideoSource::deviceInTemplate(const DeviceUse& use, qint64 index) const {
     const auto& registry = HYDeviceManager::sharedDeviceManager();
-    return choiceOf(registry.linkedDeviceWithMediaType(MediaType::Audio, registry.videoDevices().value(*index)));
-}
-
-Result<void> HYDeviceVideoSource::setupWithProperties(const QVariantMap& properties) {
-    if (auto result = HYDeviceAudioSource::setupWithProperties(properties); !result) return result;
-    const auto index = templateDeviceIndex(properties);
-    videoDeviceChoice = index ? choiceOf(HYDeviceManager::sharedDeviceManager().videoDeviceAtIndex(*index))
-                              : properties.value("videoDevice").toMap();
-    return {};
-}
-
-QVariantMap HYDeviceVideoSource::dictionaryRepresentation() const {
-    QVariantMap dictionary = HYDeviceAudioSource::dictionaryRepresentation();
-    store(videoDeviceChoice, videoDevice, "videoDevice", dictionary);
-    return dictionary;
+    const auto camera = registry.free(registry.videoDevices(), show().get()).value(index);
+    return use.isVideo() ? camera : registry.linkedDeviceWithMediaType(MediaType::Audio, camera);
 }
 
 QMap<QString, QString> HYDeviceVideoSource::undoablePropertiesAndActionNames() const {
@@ -306,19 +271,9 @@ void HYDeviceVideoSource::addSourceSpecificAPIData(QVariantMap& attributes) cons
     addCameraAPIData(*device->captureDevice(), attributes);
 }
 
-Result<void> HYDeviceVideoSource::checkChoices(const QVariantMap& attributes) const {
-    const auto checked = HYDeviceAudioSource::checkChoices(attributes);
-    return checked ? deviceNamedIn(attributes, "video", videoDevice).error() : checked;
-}
-
 void HYDeviceVideoSource::updateWithAPIData(const QVariantMap& attributes) {
     HYDeviceAudioSource::updateWithAPIData(attributes);
-    if (const auto named = deviceNamedIn(attributes, "video", videoDevice); named && *named != videoDevice())
-        videoDeviceChoice = choiceOf(*named);
-    const auto device = videoDevice();
-    const auto owner = show();
-    if (device && !(owner && device->showOnAirOutside(*owner)))
-        updateCameraWithAPIData(*device->captureDevice(), attributes);
+    if (const auto device = videoDevice()) updateCameraWithAPIData(*device, show(), attributes);
 }
 
 } // namespace vela

@@ -16,7 +16,7 @@ public:
     using HYDeviceAudioSource::HYDeviceAudioSource;
     ~HYDeviceVideoSource() override;
 
-    // The camera that was chosen, as shows store it, and what gives the pictures now: that one, or a camera that stands
+    // The camera that was chosen, by its identity, and what gives the pictures now: that one, or a camera that stands
     // in for it. The second is only read.
     Property<QVariantMap> videoDeviceChoice{this, "videoDeviceChoice", {}, &HYDeviceVideoSource::findVideoDevice};
     Property<Ref<HYDevice>> videoDevice{this, "videoDevice"};
@@ -24,6 +24,8 @@ public:
     // For a new source: of the devices of that type that no other source of the show has, the one of the source's
     // number, else the first; and the sound that goes with it.
     void chooseDevicesOfType(HYDeviceType type);
+    // Whether some source of the show has the device for its pictures.
+    static bool isShownIn(const Show& show, const Ref<HYDevice>& device);
     // Names both.
     static QString summaryOfDevices(const Ref<HYDevice>& video, const Ref<HYDevice>& audio);
 
@@ -42,22 +44,15 @@ public:
     void holdFirstPicture(bool /*holds*/) override {}
     bool holdsFirstPicture() const override { return false; }
 
-    // When the chosen camera may be there again: takes it, unless another one is running in its place. Main thread.
-    void lookUpVideoDevice();
-    // Says so in its card, where the user may keep the camera.
-    void standIn(const Ref<HYDevice>& camera);
-    // When another show may have let go of the device: gives it the settings that were stored with this source, if they
-    // had to wait. Waits for the device.
-    void takeUpSettings();
+    QList<DeviceUse> devices() const override;
+    // When a chosen camera may be there again: takes it, unless another one is running in its place. Main thread.
+    void lookUpCameras();
 
     void setupAsNewSource() override;
-    Result<void> setupWithProperties(const QVariantMap& properties) override;
-    QVariantMap dictionaryRepresentation() const override;
     QMap<QString, QString> undoablePropertiesAndActionNames() const override;
     static void addSourceParameterDescriptions(QVariantList& descriptions);
     void addSourceSpecificAPIData(QVariantMap& attributes) const override;
     void updateWithAPIData(const QVariantMap& attributes) override;
-    Result<void> checkChoices(const QVariantMap& attributes) const override;
 
     void updateTallyState(HYTallyState state, const Object* holder) override;
     HYTallyState programTallyState() const final { return programTallyState_; }
@@ -72,19 +67,16 @@ protected:
     void didActivate() override;
     void didDeactivate() override;
     void generateIcons() override;
-    QVariantMap restoredAudioChoice(const QVariantMap& properties) const override;
+    void deviceDidChange(const QString& key) override;
+    Ref<HYDevice> deviceInTemplate(const DeviceUse& use, qint64 index) const override;
     static bool isPresent(const Ref<HYDevice>& device) { return device && device->connected(); }
     virtual bool lacksDevice() const { return !isPresent(videoDevice); }
     // Takes the device's pictures, or no longer. Called on any thread when the source's activity, its video device or
     // that one's presence may have changed.
     virtual void followVideoDevice();
-    // Tells devices that they are chosen under that key.
-    void observeChoice(const QString& key, Block didChange);
-    virtual bool hasChosen(const HYDevice& device) const { return videoDevice().get() == &device; }
 
 private:
-    void findVideoDevice();
-    void videoDeviceDidChange();
+    void findVideoDevice() { videoDevice = deviceOf(videoDeviceChoice); }
 
     Property<QVariantMap> data_{this, "data"};
     std::atomic<HYTallyState> programTallyState_ = HYTallyStateOff, previewTallyState_ = HYTallyStateOff;

@@ -17,33 +17,20 @@ namespace {
 
 using Devices = HYDeviceManager::Devices;
 
-const QString ShowHasLeftDevices = QStringLiteral("VelaShowHasLeftDevices");
 // When a hub gets power, its cameras come one after the other, and the right one may be the last.
 constexpr Seconds BetweenArrivals(2);
 
-// Setting a camera takes its time.
-const Queue& cameraQueue() {
-    static const Queue& queue = *new Queue(QStringLiteral("Cameras of shows"));
-    return queue;
-}
-
-// When a camera comes, and when another show lets go of one.
 class StandInCameras : public ShowAttachment {
 public:
     using ShowAttachment::ShowAttachment;
     void activate() override {
         arrivals_ = NotificationCenter::shared().observe(this, HYDeviceManagerDidAddDeviceNotification, nullptr,
                                                          [this](Notification&) { findCameras(); });
-        departures_ = NotificationCenter::shared().observe(this, ShowHasLeftDevices, nullptr,
-                                                           [this](Notification&) { takeUpSettings(); });
         findCameras();
     }
     void cleanup() override {
         arrivals_.reset();
         standIns_ = {};
-        departures_.reset();
-        Queue::main().async(
-            [] { NotificationCenter::shared().post(ShowHasLeftDevices, nullptr); }); // its sources go now
     }
 
 private:
@@ -51,31 +38,25 @@ private:
         const auto owner = show();
         if (!owner) return;
         for (const auto& source : owner->sourceRepository->sourcesWithKindOfClass<HYDeviceVideoSource>())
-            source->lookUpVideoDevice();
+            source->lookUpCameras();
         standIns_ = Timer::once(Queue::main(), BetweenArrivals, [this] {
             if (const auto open = show()) findStandInCameras(*open);
         });
     }
-    void takeUpSettings() const {
-        const auto owner = show();
-        if (!owner) return;
-        for (const auto& source : owner->sourceRepository->sourcesWithKindOfClass<HYDeviceVideoSource>())
-            cameraQueue().async([source] { source->takeUpSettings(); });
-    }
-    Token arrivals_, departures_;
+    Token arrivals_;
     Timer standIns_;
 };
 
 const bool added = addShowAttachment<StandInCameras>();
 
+// With what the show has set on the one that is away.
 void replace(const Ref<HYDevice>& absent, const Ref<HYDevice>& camera, const Ref<Show>& show) {
-    cameraQueue().async([=] {
-        camera->configureForShow(show, absent->dictionaryRepresentation());
-        Queue::main().async([=] {
-            if (absent->connected() || camera->isChosen(show.get())) return;
-            for (const auto& source : show->sourceRepository->sourcesWithKindOfClass<HYDeviceVideoSource>())
-                if (source->videoDevice() == absent) source->standIn(camera);
-        });
+    Queue::main().async([=] { // it may be back by then
+        if (absent->connected() || HYDeviceVideoSource::isShownIn(*show, camera)) return;
+        camera->keep(show, absent->settings(show));
+        for (const auto& source : show->sourceRepository->sourcesWithKindOfClass<HYDeviceVideoSource>())
+            for (const auto& use : source->devices())
+                if (use.isVideo() && use.device == absent) source->standIn(use.key, camera);
     });
 }
 
@@ -85,14 +66,16 @@ void findStandInCameras(Show& show) {
     requireMainThread();
     const auto& manager = HYDeviceManager::sharedDeviceManager();
     const QStringList silent = manager.areDeviceListsInitialized() ? Cameras::shared()->silentCameras() : QStringList();
+    const Devices all = manager.videoDevices(), present = manager.free(all, &show);
     std::map<QString, Devices> missing, free; // by model, in the order of their sockets
-    for (const auto& device : manager.videoDevices()) {
+    for (const auto& device : all) {
         const QString model = device->modelIdentifier();
-        const bool isConnected = device->connected(), isChosen = device->isChosen(&show);
-        if (model.isEmpty() || model == NDIModelIdentifier || isConnected == isChosen) continue;
-        if (isConnected)
+        const bool isShown = HYDeviceVideoSource::isShownIn(show, device);
+        if (model.isEmpty() || model == NDIModelIdentifier) continue;
+        if (!isShown && present.contains(device))
             free[model].append(device);
-        else if (!device->captureDevice()->hasSerialNumber() && !silent.contains(device->deviceIdentifier()))
+        else if (isShown && !device->connected() && !device->captureDevice()->hasSerialNumber() &&
+                 !silent.contains(device->deviceIdentifier()))
             missing[model].append(device);
     }
     for (auto& [model, absent] : missing) {

@@ -3,6 +3,8 @@
 #include "app/base/shell/settings/HYUserDefaults.h"
 #include "app/core/audio/inputs/HYAudioInputSubgraph.h"
 #include "app/core/audio/inputs/HYDeviceAudioSourceEffectsSubgraph.h"
+#include "app/core/show/HYShowController.h"
+#include "app/core/show/HYShowSettings.h"
 #include "app/core/show/ShowAttachment.h"
 #include "app/core/sources/SourceKind.h"
 #include "app/kinds/devices/DeviceTitles.h"
@@ -29,7 +31,7 @@ TEST_F(DeviceSources, ACameraRunsOnlyWhileSomethingShowsIt) {
     second->videoDeviceChoice = first->videoDeviceChoice();
     EXPECT_FALSE(camera->isRunning());
     for (const auto& source : {first, second}) source->activateForRenderingTarget(HYRenderingTargetProgram);
-    ASSERT_TRUE(shows(*first, {640, 360}) && shows(*second, {640, 360}));
+    ASSERT_TRUE(shows(*first, {1280, 720}) && shows(*second, {1280, 720}));
 
     first->deactivateForRenderingTarget(HYRenderingTargetProgram);
     EXPECT_FALSE(first->unfilteredVideoFrame());
@@ -37,7 +39,7 @@ TEST_F(DeviceSources, ACameraRunsOnlyWhileSomethingShowsIt) {
     step([&] { second->videoDeviceChoice = QVariantMap(); });
     EXPECT_TRUE(eventually([&] { return !camera->isRunning(); }));
     undo->undo();
-    EXPECT_TRUE(shows(*second, {640, 360}));
+    EXPECT_TRUE(shows(*second, {1280, 720}));
 }
 
 TEST_F(DeviceSources, CamerasThatReturnGoOnAsTheyWereSet) {
@@ -108,7 +110,7 @@ TEST_F(DeviceSources, AShowKeepsDevicesThatAreAbsentAndFindsThemLater) {
                                       {"channelMap", QVariantList{3, 2}}},
                                      "stored");
     source->activateForRenderingTarget(HYRenderingTargetProgram);
-    registry->loadUserDefaults(); // as when a show gets another size
+    NotificationCenter::shared().post(HYDocumentVideoSizeDidChangeNotification, show.get());
     EXPECT_EQ(source->dictionaryRepresentation()["videoDevice"].toMap()["settings"], camera["settings"]);
 
     plugCamera("cam");
@@ -174,7 +176,7 @@ TEST_F(DeviceSources, AStandInGoesOffAirBeforeTheChosenCameraReturns) {
     ASSERT_TRUE(eventually([&] { return shown() == "a@2"; }));
     source->activateForRenderingTarget(HYRenderingTargetProgram);
     plugCamera("a@1", "a");
-    source->lookUpVideoDevice();
+    source->lookUpCameras();
     EXPECT_EQ(shown(), "a@2") << "on air";
     source->deactivateForRenderingTarget(HYRenderingTargetProgram);
     EXPECT_TRUE(eventually([&] { return shown() == "a@1"; }));
@@ -300,36 +302,34 @@ TEST_F(DeviceSources, WhatOthersBringChangesNothingOnADeviceThatIsChosen) {
     EXPECT_EQ(prepared->delayTime(), 1.5);
     EXPECT_EQ(source->delayTime(), 0.25);
     EXPECT_EQ(inputOf(*source)->effectsSubgraph()->delayTime(), 0.25);
-    EXPECT_EQ(camera->activeFormat().dimensions, QSize(320, 240));
+    const auto isSetTo = [&](QSize size) {
+        return eventually([&] { return camera->activeFormat().dimensions == size; });
+    };
+    EXPECT_TRUE(isSetTo({320, 240}));
 
     // What the other show has stored stays with it, and counts once it has the camera for itself.
-    prepared->takeUpSettings();
-    EXPECT_EQ(camera->activeFormat().dimensions, QSize(320, 240));
     const auto settingsOf = [](const HYSource& one) {
         return one.dictionaryRepresentation()["videoDevice"].toMap()["settings"].toMap()["formatIdentifier"].toString();
     };
     EXPECT_EQ(settingsOf(*prepared).toStdString(), "video 1280x720 dmb1");
     source->cleanup();
-    prepared->takeUpSettings();
-    EXPECT_EQ(camera->activeFormat().dimensions, QSize(1280, 720));
+    EXPECT_TRUE(isSetTo({1280, 720}));
     prepared->cleanup();
     other->audioMixer->cleanup();
 }
 
 // A show that was begun small, with its camera on air already.
 TEST_F(DeviceSources, CamerasFollowTheSizeOfTheirShowUntilAFormatIsChosen) {
-    const auto setSize = [](QSize size) {
-        HYUserDefaults::setUserDefaultSize(size, "HYDeviceDefaultFallbackVideoFormat");
-    };
     const auto resize = [&](QSize size) {
-        setSize(size);
+        show->showController->showSettings->width = size.width();
+        show->showController->showSettings->height = size.height();
         NotificationCenter::shared().post(HYDocumentVideoSizeDidChangeNotification, show.get(),
                                           {{HYDocumentVideoSizeKey, size}});
     };
     const auto wrapped = [this] {
         return std::static_pointer_cast<NMMAVCaptureDevice>(registry->deviceWithIdentifier("cam")->captureDevice());
     };
-    setSize({640, 360});
+    resize({640, 360});
     auto camera = plugCamera("cam");
     const auto source = addCamera();
     source->activateForRenderingTarget(HYRenderingTargetProgram);
@@ -338,7 +338,7 @@ TEST_F(DeviceSources, CamerasFollowTheSizeOfTheirShowUntilAFormatIsChosen) {
     resize({1280, 720});
     EXPECT_TRUE(shows(*source, {1280, 720}));
 
-    setSize({320, 240}); // another show was opened
+    HYUserDefaults::setUserDefaultSize({320, 240}, "HYDeviceDefaultFallbackVideoFormat"); // another show was opened
     unplug(camera);
     camera = plugCamera("cam");
     EXPECT_TRUE(shows(*source, {1280, 720}));
@@ -346,7 +346,7 @@ TEST_F(DeviceSources, CamerasFollowTheSizeOfTheirShowUntilAFormatIsChosen) {
     relaunch();
     EXPECT_EQ(camera->activeFormat().dimensions, QSize(320, 240));
 
-    addCamera();
+    addCamera()->videoDevice->prepareFor(show);
     wrapped()->changeFormat(camera->formats()[0]);
     resize({1280, 720});
     EXPECT_EQ(camera->activeFormat().dimensions, QSize(640, 360));
@@ -538,7 +538,7 @@ TEST_F(DeviceSources, NoPictureOfAnotherDeviceStaysWhenTheNextFails) {
     broken->setFault(CaptureFault::Busy);
     const auto source = addCamera();
     source->activateForRenderingTarget(HYRenderingTargetProgram);
-    ASSERT_TRUE(shows(*source, {640, 360}));
+    ASSERT_TRUE(shows(*source, {1280, 720}));
     step([&] { source->videoDeviceChoice = choiceOf(registry->deviceWithIdentifier("fails")); });
     EXPECT_TRUE(eventually([&] { return !source->troubles->isEmpty() && !source->videoFrame(); }));
 }

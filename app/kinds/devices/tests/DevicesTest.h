@@ -21,6 +21,7 @@ public:
         deviceIdentifier = name;
         displayName = name;
         modelIdentifier = NDIModelIdentifier;
+        setAudioChannelCount(2);
     }
     std::atomic<int> running = 0;
     std::atomic<bool> isOnPreview = false, isOnProgram = false;
@@ -32,7 +33,6 @@ public:
     void stopMediaType(MediaType) override { --running; }
     void loadSettings(const QVariantMap&) override {}
     QVariantMap saveSettings() const override { return {}; }
-    QStringList audioChannels() const override { return {"Ch. 1", "Ch. 2"}; }
     void setTally(bool preview, bool program) override { isOnPreview = preview, isOnProgram = program; }
     void updatePTZValues(const QVariantMap& values) override { steering = values; }
 };

@@ -118,8 +118,10 @@ TEST_F(Registry, ACameraWithoutSettingsTakesTheShowsSizeAtAFluentRate) {
     HYUserDefaults::setUserDefaultSize({1280, 720}, "HYDeviceDefaultFallbackVideoFormat");
     const auto camera = plugCamera("cam");
     EXPECT_EQ(formatIdentifier(camera->activeFormat()).toStdString(), "video 1280x720 dmb1");
-    registry->deviceWithIdentifier("cam")->configureForShow(show,
-                                                            {{"settings", QVariantMap{{"formatIdentifier", "other"}}}});
+    const QVariantMap settings{{"formatIdentifier", "other"}};
+    const auto source = restore<HYDeviceVideoSource>(
+        {{"videoDevice", QVariantMap{{"uniqueID", "cam"}, {"settings", settings}}}}, "stored");
+    source->videoDevice->prepareFor(show);
     EXPECT_EQ(camera->activeFormat().subtype, CameraFormat::MotionJPEG);
 }
 

@@ -2,6 +2,8 @@
 
 #include "app/base/files/HYMovieUtilities.h"
 #include "app/base/uikit/controls/kit/Form.h"
+#include "app/base/uikit/controls/panes/HYUserInfoViewController.h"
+#include "app/core/show/Show.h"
 #include "app/kinds/devices/sources/HYDeviceAudioSource.h"
 #include "platform/ui/Views.h"
 
@@ -11,6 +13,19 @@ namespace vela {
 
 static const bool added =
     addView<NMMCaptureDevice, DeviceSoundSettingsViewController>(deviceSettingsRole(MediaType::Audio));
+
+Ref<ViewController> settingsOfDevice(const Ref<HYDevice>& device, const Ref<Show>& show, MediaType type) {
+    const auto wrapped = device->captureDevice();
+    const auto other = show && !wrapped->saveSettings().isEmpty() ? device->showOnAirOutside(*show) : nullptr;
+    if (other) {
+        const auto information = make<HYUserInfoViewController>();
+        information->labelString =
+            QStringLiteral("“%1” is on air with this device. Set it there.").arg(other->displayName());
+        return information;
+    }
+    device->prepareFor(show);
+    return viewFor(wrapped, deviceSettingsRole(type));
+}
 
 QWidget* DeviceSoundSettingsViewController::loadView() {
     Form form(this);
@@ -23,7 +38,7 @@ QWidget* DeviceSoundSettingsViewController::loadView() {
 }
 
 QWidget* SourceSoundSettingsViewController::loadView() {
-    const auto ofDevice = viewFor(source_->audioDevice()->captureDevice(), deviceSettingsRole(MediaType::Audio));
+    const auto ofDevice = settingsOfDevice(source_->audioDevice, source_->show(), MediaType::Audio);
     Form form(this);
     if (ofDevice) form.child(ofDevice);
     form.bindTo(source_);

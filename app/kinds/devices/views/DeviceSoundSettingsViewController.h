@@ -1,10 +1,17 @@
 #pragma once
 
+#include "platform/frames/SampleBuffer.h"
 #include "platform/ui/ViewController.h"
 
 namespace vela {
 
+class HYDevice;
 class HYDeviceAudioSource;
+class Show;
+
+// The device's own settings for that medium, to set it for that show; or that another show is on air with it. Null when
+// it has none.
+Ref<ViewController> settingsOfDevice(const Ref<HYDevice>& device, const Ref<Show>& show, MediaType type);
 
 // The format of the sound of any capture device that has no view of its own for it.
 class DeviceSoundSettingsViewController : public ViewController {

@@ -66,8 +66,9 @@ HYDeviceAudioSourceSettingsViewController::HYDeviceAudioSourceSettingsViewContro
         if (played && played->audioDevice())
             togglePopup(make<SourceSoundSettingsViewController>(played), audio_.settings);
     });
-    addAction("changeAudioInputChannel:",
-              [this](const ActionSender& sender) { changeAudioInputChannel(sender.object == leftChannel_); });
+    addAction("changeAudioInputChannel:", [this](const ActionSender& choice) {
+        changeAudioInputChannel(choice.object == leftChannel_, choice.representedObject.toInt());
+    });
     addAction("showEffectsSettings:", [this](const ActionSender&) { showEffectsSettings(); });
     addAction("sharedEffectInfoButtonClicked:", [this](const ActionSender&) { sharedEffectInfoButtonClicked(); });
 }
@@ -105,7 +106,7 @@ HYDeviceAudioSourceSettingsViewController::addDeviceRow(Form& form, const QStrin
 
 void HYDeviceAudioSourceSettingsViewController::viewDidLoad() {
     HYSourceSettingsViewController::viewDidLoad();
-    updateViewOnChange({"audioDevice", "channelMap"});
+    updateViewOnChange({"audioDevice", "audioDevice.inputChannels", "channelMap"});
     // The last tells that another source may have begun or ended to share the dynamics.
     for (const QString& name : {HYDeviceManagerDidAddDeviceNotification, HYDeviceManagerDidRemoveDeviceNotification,
                                 HYDeviceAudioSourceDidChangeAudioDeviceNotification})
@@ -173,25 +174,27 @@ bool HYDeviceAudioSourceSettingsViewController::openNDISettings(const ActionSend
 void HYDeviceAudioSourceSettingsViewController::updateSelectedAudioDeviceParameterViews() {
     const auto device = deviceForKey("audioDevice");
     const QStringList titles = device ? device->inputChannels() : QStringList();
-    const QVariantList map = source()->valueForKey("channelMap").toList();
+    const auto chosen = fromVariant<QList<int>>(source()->valueForKey("channelMap")).value_or(QList<int>());
+    const QList<int> played = device ? device->validateChannelMap(chosen) : chosen;
     int side = 0;
     for (PopUpButton* menu : {leftChannel_, rightChannel_}) {
         menu->clear();
-        for (const QString& title : titles) menu->addItem(title);
-        menu->setCurrentIndex(std::min(map.value(side++).toInt(), menu->count() - 1));
+        for (const QString& title : titles) menu->addItem(title, menu->count());
+        const int channel = played.value(side++);
+        if (!titles.isEmpty() && channel >= titles.size()) // the device has not told of it yet
+            menu->addItem(QStringLiteral("Ch. %1").arg(channel + 1), channel);
+        menu->setCurrentIndex(menu->findData(channel));
         menu->setEnabled(!titles.isEmpty());
     }
 }
 
-void HYDeviceAudioSourceSettingsViewController::changeAudioInputChannel(bool isLeft) {
-    int left = leftChannel_->currentIndex(), right = rightChannel_->currentIndex();
-    if (KeyCodes::currentModifierFlags() & KeyCodes::Option) {
-        if (isLeft)
-            right = std::min(left + 1, rightChannel_->count() - 1);
-        else
-            left = std::max(right - 1, 0);
-    }
-    source()->setValueForKey("channelMap", QVariantList{left, right});
+void HYDeviceAudioSourceSettingsViewController::changeAudioInputChannel(bool isLeft, int channel) {
+    QVariantList map = source()->valueForKey("channelMap").toList();
+    map.resize(2);
+    map[isLeft ? 0 : 1] = channel;
+    if (KeyCodes::currentModifierFlags() & KeyCodes::Option)
+        map[isLeft ? 1 : 0] = isLeft ? std::min(channel + 1, rightChannel_->count() - 1) : std::max(channel - 1, 0);
+    source()->setValueForKey("channelMap", map);
 }
 
 // ---- Popovers
@@ -208,14 +211,7 @@ void HYDeviceAudioSourceSettingsViewController::popoverWillClose() {
 }
 
 void HYDeviceAudioSourceSettingsViewController::showSettingsOfCamera(const Ref<HYDevice>& device, QWidget* button) {
-    if (!device) return;
-    const auto show = source()->show();
-    const auto other = show ? device->showOnAirOutside(*show) : nullptr;
-    if (!other) return togglePopup(viewFor(device->captureDevice(), deviceSettingsRole(MediaType::Video)), button);
-    const auto information = make<HYUserInfoViewController>();
-    information->labelString =
-        QStringLiteral("“%1” is on air with this device. Set it there.").arg(other->displayName());
-    togglePopup(information, button);
+    if (device) togglePopup(settingsOfDevice(device, source()->show(), MediaType::Video), button);
 }
 
 void HYDeviceAudioSourceSettingsViewController::showEffectsSettings() {

@@ -44,7 +44,7 @@ protected:
 
 private:
     void updateSelectedAudioDeviceParameterViews();
-    void changeAudioInputChannel(bool isLeft);
+    void changeAudioInputChannel(bool isLeft, int channel);
     void showEffectsSettings();
     void sharedEffectInfoButtonClicked();
 

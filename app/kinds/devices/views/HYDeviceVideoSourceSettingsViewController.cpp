@@ -45,23 +45,15 @@ void HYDeviceVideoSourceSettingsViewController::updateView() {
     HYDeviceAudioSourceSettingsViewController::updateView();
 }
 
-// Setting a camera takes its time.
 void HYDeviceVideoSourceSettingsViewController::changeVideoDevice(const ActionSender& choice, const QString& key) {
     if (openNDISettings(choice)) return updateView();
     const auto device = fromVariant<Ref<HYDevice>>(choice.representedObject).value_or(nullptr);
-    const bool takesSound = KeyCodes::currentModifierFlags() & KeyCodes::Option;
-    configurationQueue_.async([weak = weakOf(this), key, device, takesSound] {
-        if (device) device->configureWithUserDefaults();
-        const auto& registry = HYDeviceManager::sharedDeviceManager();
-        const auto sound = takesSound ? registry.linkedDeviceWithMediaType(MediaType::Audio, device) : nullptr;
-        Queue::main().async([weak, key, device, sound] {
-            const auto self = weak.lock();
-            if (!self || !self->source() || self->source()->isCleanedUp()) return;
-            self->choose(key, device);
-            if (sound) self->choose("audioDevice", sound);
-            self->closeCurrentPopover();
-        });
-    });
+    choose(key, device);
+    if (KeyCodes::currentModifierFlags() & KeyCodes::Option)
+        if (const auto sound =
+                HYDeviceManager::sharedDeviceManager().linkedDeviceWithMediaType(MediaType::Audio, device))
+            choose("audioDevice", sound);
+    closeCurrentPopover();
 }
 
 } // namespace vela

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "app/kinds/devices/views/HYDeviceAudioSourceSettingsViewController.h"
-#include "platform/threads/Queue.h"
 
 namespace vela {
 
@@ -21,7 +20,6 @@ protected:
 private:
     DeviceRow video_;
     QWidget* ptzButton_ = nullptr;
-    const Queue configurationQueue_{QStringLiteral("HYDeviceVideoSourceSettings")}; // choices stay in their order
 };
 
 } // namespace vela

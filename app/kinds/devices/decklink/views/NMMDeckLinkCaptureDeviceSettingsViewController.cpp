@@ -21,8 +21,7 @@ public:
         });
         addAction(formatAction, [this](const ActionSender& choice) {
             const auto format = choice.representedObject.value<FormatRef>();
-            didChange(isVideo ? card_.setCaptureActiveVideoFormatDescription(format)
-                              : card_.setCaptureActiveAudioFormatDescription(format),
+            didChange(isVideo ? input_->changeVideoFormat(format) : input_->changeAudioFormat(format),
                       isVideo ? "videoFormatIdentifier" : "audioFormatIdentifier");
         });
     }
