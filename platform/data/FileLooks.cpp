@@ -166,7 +166,7 @@ public:
     QByteArray numberOf(const QByteArray& volume) const {
         return all_.value(volume, all_.value(parentOf(volume))).number;
     }
-    QByteArrayList inFolder(const QByteArray& folder) const { return inFolder_.values(folder); }
+    bool areIn(const QByteArray& folder) const { return inFolder_.contains(folder); }
     QByteArrayList far() const { return inFolder_.values(); }
 
 private:
@@ -280,12 +280,8 @@ bool endsInTime(const Queue& queue, Seconds patience, std::source_location place
     return ended->get_future().wait_for(patience) == std::future_status::ready;
 }
 
-QStringList silentVolumesIn(const QString& folder) {
-    const QByteArray path = QFile::encodeName(folder.endsWith(u'/') ? folder.chopped(1) : folder);
-    QStringList names;
-    for (const QByteArray& mount : Mounts::now()->inFolder(path))
-        if (!farVolumeAt(mount).answers(briefPatience)) names.append(QFile::decodeName(mount.sliced(path.size() + 1)));
-    return names;
+bool holdsFarVolumes(const QString& folder) {
+    return Mounts::now()->areIn(QFile::encodeName(folder.endsWith(u'/') ? folder.chopped(1) : folder));
 }
 
 QStringList removableVolumes() {

@@ -29,8 +29,8 @@ bool isSilentFile(const QString& path);
 Seconds silenceOfFile(const QString& path);
 // Whether all that the queue has been given until now ends within that time, for queues that write files.
 bool endsInTime(const Queue& queue, Seconds patience, std::source_location place = std::source_location::current());
-// The names in the folder under which such volumes are mounted.
-QStringList silentVolumesIn(const QString& folder);
+// Whether volumes that may hang are mounted in the folder itself. None of them is asked.
+bool holdsFarVolumes(const QString& folder);
 
 // What `look` answers, which touches the file at `path` and owns all that it uses; nothing when its volume is silent
 // for longer than the patience, or the look takes more than a second. Nobody waits a second time for a silent volume.

@@ -6,6 +6,7 @@
 #include "platform/threads/Log.h"
 #include "platform/threads/Queue.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/FileIcons.h"
 
 #include <QApplication>
 #include <QClipboard>
@@ -13,7 +14,6 @@
 #include <QDBusMessage>
 #include <QDBusPendingCallWatcher>
 #include <QDesktopServices>
-#include <QFileIconProvider>
 #include <QFileInfo>
 #include <QMimeDatabase>
 
@@ -112,16 +112,8 @@ void beep() {
 }
 
 QIcon iconForFile(const QString& path) {
-    static const auto& provider = *new QFileIconProvider; // each one reads the icons anew, and they are never freed
-    const auto look = [path] {
-        const QFileInfo file(path);
-        return file.exists() ? QMimeDatabase().mimeTypeForFile(file) : QMimeType();
-    };
-    const QMimeType type = lookAtFile(path, briefPatience, look).value_or(QMimeType());
-    if (!type.isValid()) return {};
-    const bool isFolder = type.inherits("inode/directory");
-    const QIcon general = provider.icon(isFolder ? QFileIconProvider::Folder : QFileIconProvider::File);
-    return QIcon::fromTheme(type.iconName(), QIcon::fromTheme(type.genericIconName(), general));
+    const auto look = [path] { return kindOfFile(path); };
+    return iconForKind(lookAtFile(path, briefPatience, look).value_or(QMimeType()));
 }
 
 void copyToClipboard(const QList<DragItem>& items) {

@@ -6,6 +6,7 @@
 #include "platform/data/UserDefaults.h"
 #include "platform/threads/Queue.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/FileIcons.h"
 #include "platform/ui/LaterAnswers.h"
 #include "platform/ui/WindowController.h"
 #include "platform/ui/windows/Stacking.h"
@@ -329,6 +330,7 @@ void FilePanel::show(const Kind& kind, QWidget* window, std::function<void(const
     QFileDialog& dialog = *shown;
     dialog.setAttribute(Qt::WA_DeleteOnClose);
     dialog.setOption(QFileDialog::DontUseNativeDialog);
+    dialog.setIconProvider(&iconsByName());
     dialog.setAcceptMode(kind.saves ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
     const bool onlyFolders = kind.folders && !kind.files;
     dialog.setFileMode(kind.saves     ? QFileDialog::AnyFile

@@ -141,7 +141,7 @@ TEST(FileLooks, ADiskThatHasToWakeUpHoldsUpTheMainThreadOnce) {
 }
 
 // As a file panel does, in which the user goes where they like.
-TEST(FileLooks, QtFindsNothingOnASilentVolume) {
+TEST(FileLooks, QtWaitsForNoSilentVolume) {
     testing::SilentVolume volume;
     if (!volume.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
     const auto noWaiting = keepQtFromSilentFiles();
@@ -149,8 +149,7 @@ TEST(FileLooks, QtFindsNothingOnASilentVolume) {
     const auto finds = [&] { return QFileInfo::exists(path) && QDir(folder).entryList(QDir::Files).contains("here"); };
     EXPECT_TRUE(testing::spinUntil(finds));
 
-    volume.stop();
-    ASSERT_TRUE(testing::spinUntil([&] { return isSilentFile(path); }));
+    volume.stop(); // right after it has answered
     QFile file(path);
     EXPECT_LT(secondsFor([&] {
                   EXPECT_FALSE(finds());

@@ -1,6 +1,9 @@
+#include "platform/data/SilentFiles.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/object/Property.h"
+#include "platform/testing/SilentVolume.h"
 #include "platform/testing/Testing.h"
+#include "platform/threads/HostClock.h"
 #include "platform/threads/MainThread.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Binding.h"
@@ -24,12 +27,14 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMenu>
+#include <QProcess>
 #include <QPushButton>
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
 #include <QToolTip>
 #include <QVariantAnimation>
+#include <csignal>
 #include <gtest/gtest.h>
 
 namespace vela {
@@ -171,6 +176,78 @@ TEST(FilePanels, ChooseFilesInAFolderWhosePathWasTyped) {
     files->setCurrentIndex(files->model()->index(0, 0, files->rootIndex()));
     dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Open)->click();
     EXPECT_EQ(chosen, QStringList(folder.filePath("films/a.mov")));
+    setHasDisplay(false);
+}
+
+// As when a show lies on a share, and a link to it among the user's documents.
+TEST(FilePanels, TakeNoNameOnASilentDiskForFree) {
+    const testing::SilentVolume share;
+    if (!share.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    const auto noWaiting = keepQtFromSilentFiles();
+    setHasDisplay(true);
+    const QTemporaryDir folder;
+    QDir().mkdir(share.nearPath("Show.hyshow"));
+    ASSERT_TRUE(QFile::link(share.path("Show.hyshow"), folder.filePath("Show.hyshow")));
+    share.stop();
+    QWidget window;
+    window.show();
+    bool isChosen = false;
+    SavePanel panel;
+    panel.folder = folder.path();
+    panel.allowedTypes = {"hyshow"};
+    panel.begin(&window, [&](const QString& path) { isChosen = !path.isEmpty(); });
+    auto* dialog = window.findChild<QFileDialog*>();
+    QTest::keyClicks(dialog->findChild<QLineEdit*>("fileNameEdit"), "Show");
+    dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
+    const auto asks = [&] { return dialog->findChild<QWidget*>("alert") != nullptr; };
+    EXPECT_FALSE(testing::spinUntil([&] { return isChosen || asks(); }, 500));
+    share.goOn();
+    EXPECT_TRUE(testing::spinUntil([&] { return isChosen || asks(); }));
+    EXPECT_FALSE(isChosen) << "it asks about replacing the show";
+    dialog->close();
+    setHasDisplay(false);
+}
+
+// GNOME shows all shares in one folder. Others have links to them among their documents.
+TEST(FilePanels, ShowTheOtherSharesWhileOneHangsAndCloseAtOnce) {
+    const testing::SilentVolume disk, desktop({"-o", "subtype=gvfsd-fuse", "--multithreaded"});
+    if (!desktop.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    const auto noWaiting = keepQtFromSilentFiles();
+    const QString shares = QFileInfo(desktop.path("here")).path();
+    const QTemporaryDir documents;
+    for (const char* name : {"hanging", "other"}) ASSERT_TRUE(QDir().mkdir(desktop.nearPath(name)));
+    QProcess server;
+    server.start("bindfs",
+                 {"-f", "--no-allow-other", QFileInfo(disk.nearPath("here")).path(), desktop.nearPath("hanging")});
+    ASSERT_TRUE(testing::spinUntil([&] { return QFile::exists(desktop.nearPath("hanging/here")); }));
+    for (const char* name : {"hanging", "other"})
+        ASSERT_TRUE(QFile::link(shares + u'/' + name, documents.filePath(name)));
+    setHasDisplay(true);
+    ::kill(pid_t(server.processId()), SIGSTOP);
+    for (const QString& folder : {shares, documents.path()}) {
+        SCOPED_TRACE(qPrintable(folder));
+        QWidget window;
+        window.show();
+        OpenPanel panel;
+        panel.folder = folder;
+        panel.begin(&window, [](const QStringList&) {});
+        auto* dialog = window.findChild<QFileDialog*>();
+        EXPECT_EQ(dialog->directory().path(), folder);
+        auto* files = dialog->findChild<QListView*>("listView");
+        const auto isShown = [&](const char* name) {
+            const auto* model = files->model();
+            const auto first = model->index(0, 0, files->rootIndex());
+            return first.isValid() && !model->match(first, Qt::DisplayRole, name).isEmpty();
+        };
+        EXPECT_TRUE(testing::spinUntil([&] { return isShown("other"); }));
+        EXPECT_FALSE(isShown("hanging"));
+        const double before = hostSeconds();
+        delete dialog;
+        EXPECT_LT(hostSeconds() - before, 3);
+    }
+    ::kill(pid_t(server.processId()), SIGCONT);
+    QProcess::execute("umount", {"-l", desktop.nearPath("hanging")});
+    server.waitForFinished();
     setHasDisplay(false);
 }
 
