@@ -2,6 +2,7 @@
 
 #include "libs/foundation/Paths.h"
 #include "libs/foundation/Strings.h"
+#include "platform/data/FileDescriptor.h"
 #include "platform/data/FileLooks.h"
 #include "platform/data/FileTypes.h"
 #include "platform/data/Files.h"
@@ -15,6 +16,7 @@
 #include <QDir>
 #include <QFileInfo>
 #include <algorithm>
+#include <fcntl.h>
 #include <thread>
 
 namespace vela {
@@ -70,12 +72,28 @@ bool wasBeingCopied(const HYFileReference& reference) {
 
 std::atomic<int> removals = 0;
 
-void removeInBackground(const QString& path) {
+void removeInBackground(const QStringList& paths, void (*remove)(const QString&)) {
     ++removals;
-    Queue::global(Queue::Quality::Utility).async([path] {
-        (void)removeItem(path);
+    Queue::global(Queue::Quality::Utility).async([paths, remove] {
+        std::ranges::for_each(paths, remove);
         --removals;
     });
+}
+
+void removeInBackground(const QString& path) {
+    removeInBackground(QStringList(path), [](const QString& each) { (void)removeItem(each); });
+}
+
+// Removes a copy from a package, but not if the document that lies there now names it: somebody else may have put a show
+// in the place of ours. The package is held, so that none takes its place between the look and the removal.
+void removeUnlessNamed(const QString& copy) {
+    const QFileInfo medium(copy);
+    const QByteArray package = QFile::encodeName(QFileInfo(medium.path()).path());
+    const FileDescriptor folder(::open(package.constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    const QString held = QStringLiteral("/proc/self/fd/%1").arg(int(folder));
+    const auto document = readFile(held + "/Document.plist");
+    if (document && !document->contains(medium.completeBaseName().toUtf8()))
+        (void)removeItem(pathInPackage(held, medium.fileName()));
 }
 
 } // namespace
@@ -87,26 +105,34 @@ HYFileRepository::~HYFileRepository() {
 void HYFileRepository::close(bool keepsCopies) {
     if (isClosed_.exchange(true) || keepsCopies) return;
     std::scoped_lock lock(folderMutex_, fileReferencesLock_);
-    for (const auto& reference : std::as_const(fileReferences_))
-        if (!neededByOthers_.contains(reference->identifier()) && !reference->ownCopy().isEmpty())
-            removeInBackground(reference->ownCopy().toLocalFile());
+    QStringList unneeded = (placed_ - named_).values();
+    unneeded.removeIf([this](const QString& copy) { return isOnClipboard(QFileInfo(copy).fileName()); });
+    if (!unneeded.isEmpty()) removeInBackground(unneeded, removeUnlessNamed);
     static auto& forTheClipboard = *new std::list<WorkingFolderClaim>;
-    if (!onClipboard_.isEmpty()) forTheClipboard.splice(forTheClipboard.end(), claims_);
+    if (!onClipboard_.isEmpty()) {
+        for (const auto& reference : std::as_const(fileReferences_))
+            if (const QString copy = reference->ownCopy().toLocalFile();
+                liesIn(copy, tempFolder_) && !onClipboard_.contains(reference->identifier()))
+                removeInBackground(copy);
+        forTheClipboard.splice(forTheClipboard.end(), claims_);
+    }
     for (const WorkingFolderClaim& claim : claims_) removeInBackground(claim.folder());
 }
 
-void HYFileRepository::othersMayNeed(const QString& identifier) {
-    std::lock_guard lock(fileReferencesLock_);
-    neededByOthers_.insert(identifier);
+bool HYFileRepository::isOnClipboard(const QString& name) const {
+    return std::ranges::any_of(onClipboard_,
+                               [&](const QString& one) { return name == one || name.startsWith(one + '.'); });
 }
 
-bool HYFileRepository::mayOthersNeed(const QString& name) const {
+// For an untitled show in any package, as it may just get its first one.
+bool HYFileRepository::mayOthersNeed(const QString& name, const QString& package) const {
     std::lock_guard lock(fileReferencesLock_);
-    return neededByOthers_.contains(QFileInfo(name).baseName());
+    if (isOnClipboard(name)) return true;
+    if (!package.isEmpty()) return named_.contains(pathInPackage(package, name));
+    return std::ranges::any_of(named_, [end = '/' + name](const QString& copy) { return copy.endsWith(end); });
 }
 
 void HYFileRepository::clipboardMayNeed(const QString& identifier) {
-    othersMayNeed(identifier);
     std::lock_guard lock(fileReferencesLock_);
     onClipboard_.insert(identifier);
 }
@@ -211,7 +237,7 @@ void HYFileRepository::takeCopy(const QString& path, const QString& name, qint64
     queueForNotes().async([=] { noteCopying(note, path); }); // its turn to be copied may come much later
     queueForCopying(path, package, bytes).async([=, self = refOf(this)] {
         const auto copy = self->putCopy(path, package, name, held);
-        const bool goesOnLater = !copy && self->mayOthersNeed(name);
+        const bool goesOnLater = !copy && self->mayOthersNeed(name, package);
         queueForNotes().async([=] {
             noteEndOfCopying(note, goesOnLater);
             Queue::main().async([done, copy] { done(copy); });
@@ -233,8 +259,12 @@ Result<QString> HYFileRepository::putCopy(const QString& path, const QString& pa
     if (QFileInfo(package).isDir()) {
         const QString inPackage = pathInPackage(package, name);
         const auto copied = copyMedium(path, inPackage, report);
-        if (copied && (isClosed_ || held.expired()) && !mayOthersNeed(name)) { // a flush can't be interrupted
-            (void)removeItem(inPackage);
+        if (copied) {
+            std::lock_guard lock(fileReferencesLock_);
+            placed_.insert(inPackage);
+        }
+        if (copied && (isClosed_ || held.expired()) && !mayOthersNeed(name, package)) { // a flush can't be interrupted
+            removeUnlessNamed(inPackage);
             return posixError(ECANCELED, path);
         }
         const auto failedWith = [&](int number) { return copied.error().is(PosixErrorDomain, number); };
@@ -265,10 +295,16 @@ void HYFileRepository::moveTo(const QUrl& url) {
 
 void HYFileRepository::documentDidChangeFileURL(const QUrl& url) {
     const QString before = documentURL().toLocalFile();
+    const auto placeNow = [&](const QString& copy) {
+        return liesIn(copy, before) ? url.toLocalFile() + copy.mid(before.size()) : copy;
+    };
     moveTo(url);
     for (const auto& reference : allReferences())
         if (const QString copy = reference->ownCopy().toLocalFile(); liesIn(copy, before))
-            reference->useOwnCopy(QUrl::fromLocalFile(url.toLocalFile() + copy.mid(before.size())));
+            reference->useOwnCopy(QUrl::fromLocalFile(placeNow(copy)));
+    std::lock_guard lock(fileReferencesLock_);
+    for (QSet<QString>* copies : {&placed_, &named_})
+        for (const QString& copy : std::exchange(*copies, {})) copies->insert(placeNow(copy));
 }
 
 void HYFileRepository::documentWasSaved(const QUrl& url, const QList<PackageMedium>& media) {
@@ -314,13 +350,15 @@ HYFileRepository::StoredFiles HYFileRepository::storedFiles(const QSet<QString>&
     return stored;
 }
 
-void HYFileRepository::documentWillName(QList<PackageMedium>& media) {
+void HYFileRepository::documentWillName(QList<PackageMedium>& media, const QString& package) {
     QSet<QString> wanted;
-    for (const PackageMedium& medium : std::as_const(media)) wanted.insert(medium.identifier);
     {
         std::lock_guard lock(fileReferencesLock_);
-        neededByOthers_ += wanted;
-        wanted += onClipboard_;
+        wanted = onClipboard_;
+        for (const PackageMedium& medium : std::as_const(media)) {
+            wanted.insert(medium.identifier);
+            named_.insert(pathInPackage(package, medium.name));
+        }
     }
     for (const auto& reference : allReferences())
         if (!wanted.contains(reference->identifier())) reference->endCopying();
@@ -334,9 +372,15 @@ bool HYFileRepository::isTakingCopies() const {
 }
 
 void HYFileRepository::addFileReferencesFromPropertyList(const QVariantList& list, const QUrl& originalDocumentURL) {
-    for (const QVariant& entry : list)
-        if (const auto reference = addStoredReference(entry.toMap(), false))
-            findStoredCopy(*reference, originalDocumentURL.toLocalFile());
+    for (const QVariant& entry : list) {
+        const auto reference = addStoredReference(entry.toMap(), false);
+        if (!reference) continue;
+        {
+            std::lock_guard lock(fileReferencesLock_);
+            named_.insert(pathInPackage(documentURL_.toLocalFile(), reference->filenameInBundle()));
+        }
+        findStoredCopy(*reference, originalDocumentURL.toLocalFile());
+    }
 }
 
 void HYFileRepository::addPastedFileReference(QVariantMap pasted) {
@@ -360,7 +404,6 @@ Ref<HYFileReference> HYFileRepository::addStoredReference(const QVariantMap& sto
     velaLog(LogLoading, 3, QStringLiteral("loaded reference:%1").arg(reference->description()));
     reference->wasChosenHere = wasChosenHere;
     add(reference);
-    othersMayNeed(reference->identifier());
     return reference->referenceMode() == HYFileReferenceModeCopiedIntoDocument ? reference : nullptr;
 }
 

@@ -47,13 +47,15 @@ public:
     void keepCopiesFor(const QString& path);
     // For a show that is read from such a recovery copy: takes over what it had, by the names in a package.
     void takeOverCopies(const QVariantMap& paths);
-    // The show has closed. Unless they are to be kept, its working folders go, and those copies in the package that
-    // nobody else can know of. All others stay there for good: somebody may have the show open, or a copy of it with
-    // changes that are not saved, on whatever computer.
+    // The show has closed. Unless they are to be kept, its working folders go, and of the copies that it has put into
+    // packages those that no document there has ever named: until now undo may have needed them, also in a package that
+    // the show had before a "Save As". All others stay there for good: somebody may have the show open, or a copy of it
+    // with changes that are not saved, on whatever computer.
     void close(bool keepsCopies);
-    // A document names these files from now on. The show uses no others, so it copies only those that are on the
-    // clipboard. Marks those that have no copy yet and can get one, also when the show uses them again after an undo.
-    void documentWillName(QList<PackageMedium>& media);
+    // The document in that package names these files from now on. The show uses no others, so it copies only those that
+    // are on the clipboard. Marks those that have no copy yet and can get one, also when the show uses them again after
+    // an undo.
+    void documentWillName(QList<PackageMedium>& media, const QString& package);
     // The clipboard names it, and may do so for as long as the program runs.
     void clipboardMayNeed(const QString& identifier);
     // For a program that ends: waits a moment until what closed shows had is gone.
@@ -78,8 +80,9 @@ private:
                             const std::weak_ptr<MediaCopy>& held);
     Queue queueForCopying(const QString& path, const QString& package, qint64 bytes);
     void moveTo(const QUrl& url);
-    void othersMayNeed(const QString& identifier);
-    bool mayOthersNeed(const QString& name) const;
+    // Whether a document in that package names the copy, or the clipboard.
+    bool mayOthersNeed(const QString& name, const QString& package) const;
+    bool isOnClipboard(const QString& name) const; // for whoever has the lock
     Result<QString> workingFolder();
     // Null when no copy is to be looked for.
     Ref<HYFileReference> addStoredReference(const QVariantMap& stored, bool wasChosenHere);
@@ -93,7 +96,8 @@ private:
     // Held briefly, so that a lookup never waits for a disk.
     mutable std::mutex fileReferencesLock_;
     QHash<QString, Ref<HYFileReference>> fileReferences_;
-    QSet<QString> neededByOthers_, onClipboard_;
+    QSet<QString> placed_, named_; // copies in packages: those that this show has put there, and that documents name
+    QSet<QString> onClipboard_;    // identifiers
     QHash<QByteArray, Queue> queues_; // that copy
     std::atomic<bool> isClosed_ = false;
     QVariantMap leftCopies_;  // those of a recovery copy

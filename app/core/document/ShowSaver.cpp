@@ -178,7 +178,7 @@ void ShowSaver::gather(Save& save) {
         title = save.package.name();
     }
     save.contents = gatherer.gatherShow(save.identifier);
-    document_.fileRepository->documentWillName(save.contents.media);
+    document_.fileRepository->documentWillName(save.contents.media, save.package.path());
     if (save.isInPlace) save.contents.replacedShow = fingerprint_;
     if (save.operation == HYDocument::SaveTo) return;
     save.onTheirWay.clear();

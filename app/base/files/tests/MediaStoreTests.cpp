@@ -265,8 +265,9 @@ TEST_F(MediaStore, AFilmThatWasOnItsWayIntoTwoShowsGetsIntoBoth) {
     card.stop();
     const auto film = store->addFileReferenceWithFileURL(QUrl::fromLocalFile(card.path("a.mov")), Copied);
     auto stored = store->storedFiles({film->identifier()}, monday);
-    store->documentWillName(stored.copies);
+    store->documentWillName(stored.copies, monday.toLocalFile());
     const auto held = film->copyUnderWay(); // by Monday's save
+    store->documentWillName(stored.copies, tuesday.toLocalFile());
     store->documentWasSaved(tuesday, stored.copies);
     EXPECT_NE(film->copyUnderWay(), held);
     store->close(true);
@@ -276,6 +277,53 @@ TEST_F(MediaStore, AFilmThatWasOnItsWayIntoTwoShowsGetsIntoBoth) {
         const auto file = open(stored.references, package);
         EXPECT_TRUE(spinUntil([&] { return file->fileStatus() == HYFileStatusFound; }, 30000));
         EXPECT_EQ(readFile(pathIn(package, file)).valueOr({}), "the film");
+    }
+}
+
+// Last week's show is open, gets a film, and is saved as tonight's. Its package keeps the film until it closes, for undo.
+TEST_F(MediaStore, WhatNoDocumentOfAPackageHasNamedLeavesItAtClosing) {
+    const QUrl former = url("Former.hyshow"), next = url("Next.hyshow");
+    Ref<HYFileReference> film;
+    const auto beginToSave = [&](const QUrl& package) {
+        auto copies = store->storedFiles({film->identifier()}, package).copies;
+        store->documentWillName(copies, package.toLocalFile());
+        return copies;
+    };
+    const auto nothing = [] {};
+    const struct {
+        const char* text;
+        std::function<void()> before, after; // it is saved as another show
+        bool stays;
+    } cases[] = {
+        {"only the other show has it", nothing, nothing, false},
+        {"a save elsewhere has failed", [&] { beginToSave(url("Failed.hyshow")); }, nothing, false},
+        {"it was saved there, too, and somebody may have opened that", [&] { beginToSave(former); }, nothing, true},
+        {"it is saved there again", nothing, [&] { beginToSave(former); }, true},
+        {"somebody has put a show there that has it", nothing,
+         [&] { write("Former.hyshow/Document.plist", "of " + film->identifier().toUtf8()); }, true},
+        {"the document can't be read", nothing,
+         [&] { EXPECT_TRUE(removeItem(folder.filePath("Former.hyshow/Document.plist"))); }, true},
+        {"the clipboard has it", nothing, [&] { (void)film->dictionaryRepresentationForPasteboard(); }, true}};
+    for (const auto& [text, before, after, stays] : cases) {
+        SCOPED_TRACE(text);
+        write("Former.hyshow/Document.plist", "no film");
+        write("Former.hyshow/Files/another.mov");
+        store = make<HYFileRepository>();
+        store->documentDidChangeFileURL(former);
+        film = add(write("a.mov"));
+        before();
+        auto copies = beginToSave(next);
+        MediaProgress progress;
+        EXPECT_TRUE(placeMedia(copies, next.toLocalFile(), former.toLocalFile(), false, progress));
+        store->documentWasSaved(next, copies);
+        EXPECT_TRUE(QFileInfo::exists(pathIn(former, film)));
+        after();
+        store->close(false);
+        HYFileRepository::finishRemoving();
+        EXPECT_EQ(QFileInfo::exists(pathIn(former, film)), stays);
+        EXPECT_TRUE(QFileInfo::exists(former.toLocalFile() + "/Files/another.mov"));
+        EXPECT_EQ(readFile(pathIn(next, film)).valueOr({}), "the film");
+        for (const QUrl& package : {former, next}) EXPECT_TRUE(removeItem(package.toLocalFile()));
     }
 }
 
