@@ -4,7 +4,10 @@
 #include "app/base/shell/MenuEntries.h"
 #include "app/base/shell/Openers.h"
 #include "app/base/uikit/controls/menus/HYMenu.h"
+#include "app/core/document/Departure.h"
 #include "app/core/document/HYDocumentController.h"
+#include "app/core/document/RecentShows.h"
+#include "app/core/document/RecoveryOffers.h"
 #include "app/core/document/ShowCommands.h"
 #include "app/core/document/ShowPackage.h"
 #include "app/core/outputs/HYOutputDestination.h"
@@ -42,7 +45,7 @@ void openDocument(const ActionSender&) {
 
 // Puts the recent documents above the item that clears them, and tells whether there are any.
 bool listRecentDocuments(MenuItem& clearItem) {
-    const QList<QUrl> urls = controller().recentDocumentURLs();
+    const QList<QUrl> urls = RecentShows::urls();
     auto* menu = dynamic_cast<Menu*>(clearItem.parent());
     if (!menu || clearItem.representedObject == toVariant(urls)) return !urls.isEmpty();
     clearItem.representedObject = toVariant(urls); // what is listed
@@ -92,15 +95,15 @@ const bool entries = [] {
     LaunchSteps::provide("WebEngine", [] { WebEngine::openWhen([] { return controller().isOffAir(); }); });
     LaunchSteps::provide("SpareMemory", followWhatNeedsMemory);
     // In the next turn, when the launch has begun to open shows.
-    LaunchSteps::provide("RecoveryCopies", [] { Queue::main().async([] { controller().offerRecoveryCopies(); }); });
-    LaunchSteps::provide("KeepChanges", [] { controller().keepChanges(); });
-    LaunchSteps::provide("StopOutputs", [] { controller().stopAllOutputs(); });
+    LaunchSteps::provide("RecoveryCopies", [] { Queue::main().async(RecoveryOffers::begin); });
+    LaunchSteps::provide("KeepChanges", Departure::keepChanges);
+    LaunchSteps::provide("StopOutputs", Departure::stopAllOutputs);
     LaunchSteps::provide("CloseDocuments", [] {
-        controller().closeAllDocuments();
+        Departure::closeAll();
         HYFileRepository::finishRemoving();
         ShowPackage::waitForTemplates(); // their loaders can't go on while the process ends
     });
-    addQuitReview([](QuitAnswer then) { controller().reviewUnsavedDocuments(std::move(then)); });
+    addQuitReview(Departure::review);
     addFileOpener(ShowPackage::Extension, openPath);
 
     addMenuEntry({"File", 1, "New Blank Show", "newBlankDocument:", "Ctrl+Shift+N"},
@@ -108,7 +111,7 @@ const bool entries = [] {
     addMenuEntry({"File", 2, "Open…", "openDocument:", "Ctrl+O"}, openDocument);
     addMenuEntry(
         {"File/Open Recent", 3, "Clear Menu", "clearRecentDocuments:"},
-        [](const ActionSender&) { controller().clearRecentDocuments(); }, listRecentDocuments);
+        [](const ActionSender&) { RecentShows::clear(); }, listRecentDocuments);
     addApplicationAction("hyOpenRecentDocument:",
                          [](const ActionSender& sender) { openPath(sender.representedObject.toUrl().toLocalFile()); });
 

@@ -8,6 +8,7 @@
 #include "app/core/audio/mixes/HYAudioMixConfiguration.h"
 #include "app/core/document/DriftLog.h"
 #include "app/core/document/HYDocumentController.h"
+#include "app/core/document/RecentShows.h"
 #include "app/core/document/ShowChanges.h"
 #include "app/core/document/ShowClosing.h"
 #include "app/core/document/ShowCommands.h"
@@ -300,8 +301,7 @@ void HYDocument::saveDocument(SaveOperation operation, Answer then) {
 }
 
 void HYDocument::tellOfSaving(const QUrl& url, SaveOperation operation, const Result<void>& saved, const Answer& then) {
-    if (saved && operation != SaveTo)
-        HYDocumentController::sharedDocumentController().noteNewRecentDocumentURL(isClosed() ? url : fileURL());
+    if (saved && operation != SaveTo) RecentShows::note(isClosed() ? url : fileURL());
     if (saved || saved.error().is(PosixErrorDomain, ECANCELED)) return then(bool(saved));
     const QString name = ShowPackage(url.toLocalFile()).name();
     questions_->ask(

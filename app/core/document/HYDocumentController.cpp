@@ -4,24 +4,17 @@
 #include "app/base/shell/diagnostics/HYDiagnostics.h"
 #include "app/base/shell/errors/HYError.h"
 #include "app/base/shell/windows/NMProgressController.h"
+#include "app/core/document/Agreement.h"
 #include "app/core/document/FormatCheck.h"
-#include "app/core/document/RecoveryCopy.h"
-#include "app/core/document/ShowCommands.h"
+#include "app/core/document/RecentShows.h"
 #include "app/core/document/ShowPackage.h"
-#include "app/core/document/ShowQuestions.h"
-#include "app/core/document/ShowRecovery.h"
-#include "app/core/document/ShowSaver.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
-#include "app/core/outputs/dispatch/HYOutputDispatcher.h"
-#include "app/core/show/HYShowController.h"
 #include "app/core/show/ShowAttachment.h"
 #include "app/core/undo/DocumentUndo.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/FileLooks.h"
 #include "platform/data/Files.h"
-#include "platform/data/UserDefaults.h"
 #include "platform/frames/MediaTime.h"
-#include "platform/object/NotificationCenter.h"
 #include "platform/object/Try.h"
 #include "platform/threads/Guard.h"
 #include "platform/threads/Log.h"
@@ -31,21 +24,14 @@
 #include "platform/ui/windows/Stacking.h"
 
 #include <QCoreApplication>
-#include <QDateTime>
 #include <QDeadlineTimer>
 #include <QDir>
-#include <QFile>
-#include <QLocale>
 
 namespace vela {
 
 namespace {
 
-const QString RecentDocumentsKey = QStringLiteral("HYRecentDocuments");
-constexpr int MostRecentDocuments = 10;
-constexpr Seconds LongestClosing(60);              // of what outputs write, when the application quits
 constexpr Seconds LongestWaking(60);               // of the disk that a show lies on
-constexpr Seconds BetweenLooks(0.25);              // at whether shows are still being opened
 constexpr std::chrono::seconds LongestOpening(20); // of shows, when the application quits
 constexpr std::chrono::seconds LongestCancelling(2);
 
@@ -77,53 +63,6 @@ void prepareWindows(HYDocument& document) {
     const UndoDisabled noUndo(document.undo);
     for (const auto& attachment : document.attachments()) attachment->prepareWindows();
 }
-
-// What a show may lose: what was on air or changed when the user agreed to that. Layers are switched until the end,
-// which changes nothing that is stored.
-class Agreement {
-public:
-    explicit Agreement(HYDocument& document) : isShowOnAir_(isOnAir(document)), outputs_(outputsOnAir(document)) {
-        document.commands()->finalizeUserInput();
-        const auto undo = document.undoManager();
-        auto& center = NotificationCenter::shared();
-        begun_ = center.observe(&document, UndoManagerDidOpenUndoGroupNotification, undo.get(),
-                                [edits = edits_](Notification&) { edits->hasBegun = true; });
-        ended_ = center.observe(&document, UndoManagerDidCloseUndoGroupNotification, undo.get(),
-                                [edits = edits_](Notification& notice) {
-                                    const auto& steps = static_cast<const UndoManager&>(*notice.sender);
-                                    if (steps.groupingLevel() > 0 || !edits->hasBegun.exchange(false)) return;
-                                    if (steps.undoActionName() != nameOfSwitching()) edits->areThere = true;
-                                });
-    }
-    bool covers(HYDocument& document) const {
-        document.commands()->finalizeUserInput(); // what is being typed counts, too
-        if (const auto undo = document.undoManager()) undo->endTurn();
-        const auto isKnown = [this](const QString& output) { return outputs_.contains(output); };
-        return !edits_->areThere && !edits_->hasBegun && (isShowOnAir_ || !isOnAir(document)) &&
-               std::ranges::all_of(outputsOnAir(document), isKnown);
-    }
-
-private:
-    // Steps of undo, which have their name only at their end.
-    struct Edits {
-        std::atomic<bool> hasBegun = false, areThere = false;
-    };
-    static QString nameOfSwitching() {
-        return Bundle::main().localizedString("UndoActionVideoLayerToggleActiveState", {}, "Layers");
-    }
-    static bool isOnAir(const HYDocument& document) { return document.showController->showState() != HYLiveState::Off; }
-    static QStringList outputsOnAir(const HYDocument& document) {
-        QStringList found;
-        for (const auto& output : document.outputDestinationManager->toArray())
-            if (output->isActive()) found.append(output->uuid());
-        return found;
-    }
-
-    const bool isShowOnAir_;
-    const QStringList outputs_;
-    const std::shared_ptr<Edits> edits_ = std::make_shared<Edits>();
-    Token begun_, ended_;
-};
 
 void reportOpened(const HYDocument& document, int documentCount) {
     const QSize size = document.videoSize();
@@ -176,6 +115,10 @@ Ref<HYDocument> HYDocumentController::documentForURL(const QUrl& url) const {
         if (!document->fileURL().isEmpty() && isSameItem(document->fileURL().toLocalFile(), url.toLocalFile()))
             return document;
     return nullptr;
+}
+
+bool HYDocumentController::isOpening() const {
+    return !loads_.empty() || opening.use_count() > 1;
 }
 
 bool HYDocumentController::isOffAir() const {
@@ -348,7 +291,7 @@ void HYDocumentController::open(const OpenableDocument& checked, bool display, C
             return HYDocument::withContentsOfURL(checked.url);
         },
         [=, this](const Ref<HYDocument>& document) {
-            noteNewRecentDocumentURL(document->fileURL());
+            RecentShows::note(document->fileURL());
             const QuietOpening quiet(leavesKeyboard);
             run(document, display);
         },
@@ -371,86 +314,21 @@ void HYDocumentController::loadOnce(const QUrl& url, Read read, std::function<vo
          });
 }
 
-static Alert questionAbout(const RecoveryCopy& copy) {
-    // A copy that can't be read stays where it is, since its media belong to that place.
-    if (!copy.isReadable) {
-        Alert alert(
-            "velaCast ended before the changes to a show were saved.",
-            QStringLiteral("What was kept of them can't be read. It lies in \"%1\".").arg(pathWithTilde(copy.folder)),
-            {"Keep", "Discard"});
-        alert.cancelButton = 0;
-        return alert;
-    }
-    Alert alert(QStringLiteral("velaCast ended before the changes to \"%1\" were saved.").arg(copy.name()),
-                QStringLiteral("They were kept, up to %1.").arg(QLocale().toString(copy.changed, QLocale::ShortFormat)),
-                {"Open", "Not Now", "Discard"});
-    alert.setDefaultButtonIndex(0, 1);
-    return alert;
-}
-
-void HYDocumentController::offerRecoveryCopies() {
-    offer(RecoveryCopy::left());
-}
-
-void HYDocumentController::offer(QList<RecoveryCopy> copies, QList<RecoveryCopy> wanted) {
-    // Opened when all is answered: the first show's window would take the keyboard from the next question.
-    if (copies.isEmpty()) {
-        for (const RecoveryCopy& copy : wanted) openRecoveryCopy(copy);
-        return;
-    }
-    // The windows of shows that are being opened would hide the question.
-    if (!loads_.empty() || opening.use_count() > 1)
-        return Queue::main().after(BetweenLooks, [=, this] { offer(copies, wanted); });
-    const RecoveryCopy copy = copies.takeFirst();
-    Alert alert = questionAbout(copy);
-    logMessage(alert.messageText + ' ' + alert.informativeText);
-    if (!hasDisplay()) return offer(copies, wanted);
-    alert.beginSheet(windowOfOpener(), [=, this, buttons = alert.buttons](int answer, bool) {
-        const QString chosen = buttons.value(answer - Alert::FirstButton);
-        if (chosen == "Discard") copy.remove();
-        offer(copies, chosen == "Open" ? wanted + QList{copy} : wanted);
-    });
-}
-
-static Alert questionAboutOlderState(const RecoveryCopy& copy) {
-    Alert alert(
-        QStringLiteral("\"%1\" was saved after these changes were kept.").arg(copy.name()),
-        QStringLiteral("They are of %1. If you open them, that older state takes the place of the open document, "
-                       "with the layers that are live. What was saved stays until you save again.")
-            .arg(QLocale().toString(copy.changed, QLocale::ShortFormat)),
-        {"Cancel", "Open Older State"});
-    alert.style = Alert::Critical;
-    return alert;
-}
-
-void HYDocumentController::openRecoveryCopy(const RecoveryCopy& copy) {
-    const auto read = [copy] { return HYDocument::withRecoveryCopy(copy); };
+void HYDocumentController::openDocument(const QUrl& url, Read read, Completion completion) {
     const auto adopt = [this](const Ref<HYDocument>& document) { run(document, true); };
-    if (copy.document.isEmpty())
-        load(openingTitle(QUrl::fromLocalFile(copy.name())), read, adopt, presentFailure);
-    else if (const auto stored = documentForURL(copy.document); !stored)
-        loadOnce(copy.document, read, adopt, presentFailure);
-    else {
-        const Ask ask = [](HYDocument& show, HYDocument::Answer then) { show.canCloseDocument(std::move(then)); };
-        const auto takePlace = [=, this] {
-            ask(*stored, [=, this](bool mayClose) {
-                if (mayClose && !stored->isClosed()) replace(stored, ask, read, presentFailure);
-            });
-        };
-        if (stored->saver().fingerprint() == copy.fingerprint) return takePlace();
-        stored->questions().ask(questionAboutOlderState(copy), [takePlace](int answer) {
-            if (answer == Alert::SecondButton) takePlace();
-        });
-    }
+    if (url.isEmpty())
+        load(openingTitle(QUrl::fromLocalFile("Untitled")), std::move(read), adopt, std::move(completion));
+    else
+        loadOnce(url, std::move(read), adopt, std::move(completion));
 }
 
 void HYDocumentController::revertDocument(const Ref<HYDocument>& document, Completion completion) {
-    replace(
+    replaceDocument(
         document, [](HYDocument& show, HYDocument::Answer then) { show.askWhetherToRevert(std::move(then)); },
         [url = document->fileURL()] { return HYDocument::withContentsOfURL(url); }, std::move(completion));
 }
 
-void HYDocumentController::replace(const Ref<HYDocument>& document, Ask ask, Read read, Completion completion) {
+void HYDocumentController::replaceDocument(const Ref<HYDocument>& document, Ask ask, Read read, Completion completion) {
     const Weak<HYDocument> old(document);
     const auto agreement = std::make_shared<Agreement>(*document);
     const auto adopt = [=, this](const Ref<HYDocument>& fresh) {
@@ -465,89 +343,18 @@ void HYDocumentController::replace(const Ref<HYDocument>& document, Ask ask, Rea
              if (!there || !fresh || !fresh->isClosed()) return completion(fresh, wasOpen, error);
              ask(*there, [=, this](bool mayClose) { // it was dropped, and may be old when the answer comes
                  if (!mayClose || there->isClosed()) return completion(nullptr, false, {});
-                 replace(there, ask, read, completion);
+                 replaceDocument(there, ask, read, completion);
              });
          });
 }
 
-// ---- Closing
-
-void HYDocumentController::reviewUnsavedDocuments(HYDocument::Answer then) {
-    requireMainThread();
-    review({}, then);
-}
-
-void HYDocumentController::review(const QList<Ref<HYDocument>>& settled, const HYDocument::Answer& then) {
-    for (const auto& document : documents()) {
-        document->commands()->finalizeUserInput();
-        if (settled.contains(document) || !document->hasToAskBeforeClosing()) continue;
-        document->showWindows(); // with the question
-        return document->canCloseDocument(
-            [=, this](bool mayClose) {
-                // The user works on meanwhile: one that was saved may have changed again when the last one is answered.
-                const bool isSettled = document->hasToAskBeforeClosing();
-                mayClose ? review(isSettled ? settled + QList{document} : settled, then) : then(false);
-            },
-            true);
-    }
-    then(true);
-}
-
-void HYDocumentController::keepChanges() {
-    for (const auto& document : documents())
-        if (!document->ignoresChanges()) document->recovery().keep();
-}
-
-void HYDocumentController::stopAllOutputs() {
-    requireMainThread();
-    for (const auto& document : documents()) {
-        document->recovery().keepLast();
-        document->outputDestinationManager->stopForGood();
-    }
-    if (!HYOutputDispatcher::waitUntilAllWritersAreClosed(LongestClosing))
-        logMessage(QStringLiteral("Quitting although an output has not finished writing"));
-    QCoreApplication::sendPostedEvents(); // the outputs hear of it
-}
-
-void HYDocumentController::closeAllDocuments() {
+void HYDocumentController::finishOpening() {
     requireMainThread();
     const auto longest = loads_.empty() ? LongestCancelling : LongestOpening;
     const QDeadlineTimer end(longest);
     if (readers_ > 0) Queue::main().after(longest, [] {}); // wakes the loop
     while (readers_ > 0 && !end.hasExpired())
         QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
-    for (const auto& document : documents()) document->close();
-}
-
-// ---- Recent documents
-
-QList<QUrl> HYDocumentController::recentDocumentURLs() const {
-    QList<QUrl> urls;
-    for (const QString& path : UserDefaults::standard().value(RecentDocumentsKey).toStringList())
-        urls.append(QUrl::fromLocalFile(path));
-    return urls;
-}
-
-// The list of recent shows tells when each was open last. A volume notes by itself only some of the readings.
-void HYDocumentController::noteNewRecentDocumentURL(const QUrl& url) {
-    const ShowPackage package(url.toLocalFile());
-    Queue::global(Queue::Quality::Utility).async([path = package.documentPath()] { // its disk may be busy
-        if (QFile file(path); file.open(QIODevice::ReadOnly))
-            file.setFileTime(QDateTime::currentDateTime(), QFileDevice::FileAccessTime);
-    });
-    QStringList paths = UserDefaults::standard().value(RecentDocumentsKey).toStringList();
-    paths.prepend(package.path());
-    paths.removeDuplicates();
-    setRecentDocuments(paths.mid(0, MostRecentDocuments));
-}
-
-void HYDocumentController::clearRecentDocuments() {
-    setRecentDocuments({});
-}
-
-void HYDocumentController::setRecentDocuments(const QStringList& paths) {
-    UserDefaults::standard().setValue(RecentDocumentsKey, toVariant(paths));
-    NotificationCenter::shared().post(HYDocumentControllerRecentDocumentsDidChangeNotification, this);
 }
 
 } // namespace vela

@@ -2,6 +2,7 @@
 
 #include "app/base/files/HYFileRepository.h"
 #include "app/core/document/HYDocumentController.h"
+#include "app/core/document/RecentShows.h"
 #include "app/core/document/ShowChanges.h"
 #include "app/core/document/ShowGatherer.h"
 #include "app/core/document/ShowQuestions.h"
@@ -330,7 +331,7 @@ void ShowSaver::followPackage() {
     }
     if (isInTrash) return;
     document_.fileURL = url;
-    HYDocumentController::sharedDocumentController().noteNewRecentDocumentURL(url);
+    RecentShows::note(url);
 }
 
 void ShowSaver::startProgress() {

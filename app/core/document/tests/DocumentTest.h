@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Shows.h"
+#include "app/core/document/Departure.h"
 #include "app/core/document/HYDocumentController.h"
 #include "app/core/engines/HYProgramRenderingEngine.h"
 #include "app/core/show/HYShowController.h"
@@ -38,7 +39,7 @@ struct DocumentTest : ::testing::Test {
         FilePanel::setAnswerer([this](FilePanel&) { return QStringList{chosenPath}; });
     }
     void TearDown() override {
-        controller.closeAllDocuments();
+        Departure::closeAll();
         Alert::setAnswerer({});
         FilePanel::setAnswerer({});
     }

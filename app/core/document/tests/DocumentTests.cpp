@@ -49,7 +49,7 @@ TEST_F(Documents, TheFormatsVersionDecidesWhatIsAsked) {
                  {{}, {"Convert And Save As Copy"}, "Converted"}}; // over the one before
     for (const auto& each : cases) {
         SCOPED_TRACE(each.version.toString().toStdString());
-        controller.closeAllDocuments();
+        Departure::closeAll();
         QVariantMap format;
         if (each.version.isValid()) format["HYDocumentFormatVersion"] = each.version;
         ASSERT_TRUE(writePropertyListFile(path + "/Format.plist", format));
@@ -144,7 +144,7 @@ TEST_F(Documents, TwoShowsRunSideBySideAndOneFileOpensOnce) {
 
 TEST_F(Documents, ARecentShowKnowsWhenItWasOpenLast) {
     ASSERT_TRUE(storeShow(blank(), url, HYDocument::SaveAs));
-    controller.closeAllDocuments();
+    Departure::closeAll();
     QFile file(path + "/Document.plist");
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
     const QDateTime now = QDateTime::currentDateTime();
@@ -213,7 +213,7 @@ TEST_F(Documents, WhatBeginsWhileTheSavedShowIsReadIsEndedOnlyIfTheUserAgrees) {
         EXPECT_EQ(bool(saved), each.isReverted);
         EXPECT_EQ(show->isClosed(), each.isReverted);
         EXPECT_EQ(controller.documents(), QList{saved ? saved : show});
-        controller.closeAllDocuments();
+        Departure::closeAll();
     }
 }
 
@@ -275,7 +275,7 @@ TEST_F(Documents, QuittingAsksAboutEachShowUntilNothingIsLeftToAsk) {
     const auto mayQuit = [&](const QStringList& given) {
         asked.clear();
         answers = given;
-        return answerOf([&](auto then) { controller.reviewUnsavedDocuments(then); });
+        return answerOf([&](auto then) { Departure::review(then); });
     };
     EXPECT_TRUE(mayQuit({}));
     for (const auto& show : {first, second}) show->remoteDataStore = QVariantMap{{"words", "before"}};
@@ -334,7 +334,7 @@ TEST_F(Documents, AShowOnAShareIsBeingOpenedFromItsFirstByteOn) {
     const SilentVolume share({"--read-rate=20k"});
     if (!share.isMounted()) GTEST_SKIP() << "no such volumes here";
     ASSERT_TRUE(storeShow(blank(), url, HYDocument::SaveAs));
-    controller.closeAllDocuments();
+    Departure::closeAll();
     ASSERT_TRUE(copyItem(path, share.nearPath("Far.hyshow")));
     bool wasIdle = false;
     controller.openDocumentWithContentsOfURL(QUrl::fromLocalFile(share.path("Far.hyshow")), false);

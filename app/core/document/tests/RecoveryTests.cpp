@@ -1,5 +1,6 @@
 #include "DocumentTest.h"
 #include "app/core/document/RecoveryCopy.h"
+#include "app/core/document/RecoveryOffers.h"
 #include "app/core/document/ShowRecovery.h"
 #include "platform/data/Folders.h"
 #include "platform/data/UserDefaults.h"
@@ -30,7 +31,7 @@ struct Recovery : DocumentTest {
         endTurn(); // nobody holds one any more that was closed
         answers = {answer};
         setHasDisplay(true);
-        controller.offerRecoveryCopies();
+        RecoveryOffers::begin();
         setHasDisplay(false);
         spinUntil([&] { return !controller.documents().isEmpty(); }, answer == "Open" ? 60000 : 100);
         return controller.documents().value(0);
@@ -38,7 +39,7 @@ struct Recovery : DocumentTest {
     void closeNextOffer() {
         const auto answerer = Alert::setAnswerer({});
         setHasDisplay(true);
-        controller.offerRecoveryCopies();
+        RecoveryOffers::begin();
         setHasDisplay(false);
         Alert::setAnswerer(answerer);
         for (QWidget* window : QApplication::topLevelWidgets())
@@ -95,7 +96,7 @@ TEST_F(Recovery, IsOfferedOnceAShowIsThereWhoseDiskHadToWakeUp) {
     share.stop();
     controller.openDocumentWithContentsOfURL(QUrl::fromLocalFile(share.path("Far.hyshow")), false);
     setHasDisplay(true);
-    controller.offerRecoveryCopies();
+    RecoveryOffers::begin();
     EXPECT_FALSE(spinUntil([&] { return there.has_value(); }, 1000));
     share.goOn();
     EXPECT_TRUE(spinUntil([&] { return there.has_value(); }, 60000));
@@ -159,7 +160,7 @@ TEST_F(Recovery, TakesThePlaceOfALaterSaveOnlyAfterAQuestion) {
     for (const QString answer : {"Cancel", "Open Older State"}) {
         answers = {"Open", answer};
         setHasDisplay(true);
-        controller.offerRecoveryCopies();
+        RecoveryOffers::begin();
         setHasDisplay(false);
         EXPECT_EQ(spinUntil([&] { return show->isClosed(); }, answer == "Cancel" ? 300 : 60000), answer != "Cancel");
     }
@@ -210,8 +211,8 @@ TEST_F(Recovery, NothingIsKeptOfAKioskThatIgnoresItsChanges) {
     show->showController->showSettings->ignoreChangesWhenClosingDocument = true;
     UserDefaults::standard().setValue("HYUserDefaultsEnableKioskMode", true);
     show->saver().save(url, HYDocument::SaveAs, [](const Result<void>&) {});
-    controller.keepChanges(); // the computer is shut down while it is saved
-    controller.closeAllDocuments();
+    Departure::keepChanges(); // the computer is shut down while it is saved
+    Departure::closeAll();
     UserDefaults::standard().setValue("HYUserDefaultsEnableKioskMode", false);
     show = nullptr;
     endTurn();

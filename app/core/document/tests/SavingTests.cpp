@@ -1,6 +1,7 @@
 #include "DocumentTest.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/audio/mixes/HYAudioMixConfiguration.h"
+#include "app/core/document/RecentShows.h"
 #include "app/core/document/ShowChanges.h"
 #include "app/core/document/ShowRecovery.h"
 #include "app/core/document/ShowSaver.h"
@@ -125,7 +126,7 @@ TEST_F(Saving, APackageHasItsFixedFiles) {
     ASSERT_TRUE(saves(show));
     EXPECT_FALSE(show->isDocumentEdited());
     EXPECT_EQ(show->showController->showMetadata->title(), "News");
-    EXPECT_EQ(controller.recentDocumentURLs().value(0), url);
+    EXPECT_EQ(RecentShows::urls().value(0), url);
     EXPECT_EQ(QDir(path).entryList(QDir::AllEntries | QDir::NoDotAndDotDot | QDir::Hidden).join(' ').toStdString(),
               "Animations Contents Document.plist Files Filters Format.plist Layers QuickLook");
     EXPECT_EQ(readFile(path + "/Contents/PkgInfo").valueOr({}), "VELAShow");
@@ -688,7 +689,7 @@ TEST_F(Saving, AQuitThatIsCancelledAtAnotherShowGivesUpNoFilm) {
     show->setWidget(&window);
     window.show();
     answers = {"Quit and Keep a Copy", "Cancel"};
-    EXPECT_FALSE(answerOf([&](auto then) { controller.reviewUnsavedDocuments(then); }));
+    EXPECT_FALSE(answerOf([&](auto then) { Departure::review(then); }));
     EXPECT_EQ(asked.size(), 2);
     EXPECT_TRUE(show->saver().isSaving());
     mayFlush = true;
@@ -701,9 +702,9 @@ TEST_F(Saving, AQuitThatIsCancelledAtAnotherShowGivesUpNoFilm) {
     std::optional<bool> isSaved;
     show->saver().save(url, HYDocument::Save, [&](const Result<void>& saved) { isSaved = bool(saved); });
     other->close();
-    controller.keepChanges();
-    controller.stopAllOutputs();
-    controller.closeAllDocuments();
+    Departure::keepChanges();
+    Departure::stopAllOutputs();
+    Departure::closeAll();
     UserDefaults::standard().setValue("HYUserDefaultsEnableKioskMode", false);
     EXPECT_TRUE(spinUntil([&] { return isSaved.has_value(); }, 30000));
     EXPECT_EQ(isSaved, true);
@@ -727,10 +728,10 @@ TEST_F(Saving, ACopyThatIsKeptForAQuitHasAllThatWasChangedUntilThen) {
         if (asked.size() == 1) show->remoteDataStore = QVariantMap{{"words", "while the other show is asked about"}};
         return answerer(alert);
     });
-    EXPECT_TRUE(answerOf([&](auto then) { controller.reviewUnsavedDocuments(then); }));
+    EXPECT_TRUE(answerOf([&](auto then) { Departure::review(then); }));
     EXPECT_EQ(asked.size(), 2);
-    controller.stopAllOutputs();
-    controller.closeAllDocuments();
+    Departure::stopAllOutputs();
+    Departure::closeAll();
     const QVariant words = show->remoteDataStore();
     mayFlush = true;
     show = nullptr;
@@ -749,7 +750,7 @@ TEST_F(Saving, WhatIsChangedUntilTheFilmIsInIsNotLostToARevertOrQuit) {
     EXPECT_FALSE(spinUntil([&] { return !asked.isEmpty(); }, 500)) << "the user could go on editing after the answer";
     show->remoteDataStore = QVariantMap{{"words", "meanwhile"}};
     std::optional<bool> mayQuit;
-    controller.reviewUnsavedDocuments([&](bool may) { mayQuit = may; });
+    Departure::review([&](bool may) { mayQuit = may; });
     answers = {"Cancel"};
     mayFlush = true;
     EXPECT_TRUE(spinUntil([&] { return mayQuit.has_value(); }, 30000));
@@ -958,7 +959,7 @@ TEST_F(Saving, ASaveThatWaitedForSaveAsLeavesTheOldShowAlone) {
     hearAnswers(); // the other place is chosen, but not yet written
     EXPECT_TRUE(saves(show));
     EXPECT_EQ(show->displayName(), "Later");
-    EXPECT_EQ(controller.recentDocumentURLs().value(0), show->fileURL());
+    EXPECT_EQ(RecentShows::urls().value(0), show->fileURL());
     EXPECT_EQ(stored(path), before);
     EXPECT_EQ(asked, QStringList());
 }

@@ -8,6 +8,7 @@
 #include "app/base/uikit/controls/tables/HYTableView.h"
 #include "app/base/uikit/controls/views/HYThemeView.h"
 #include "app/core/document/HYDocumentController.h"
+#include "app/core/document/RecentShows.h"
 #include "app/core/document/ShowPackage.h"
 #include "app/window/templates/TemplateFiles.h"
 #include "app/window/templates/views/ShowRow.h"
@@ -130,7 +131,7 @@ QWidget* HYRecentDocumentViewController::makeButtons() {
 
 void HYRecentDocumentViewController::loadRecentDocuments() {
     recentDocuments_.clear();
-    for (const QUrl& url : HYDocumentController::sharedDocumentController().recentDocumentURLs())
+    for (const QUrl& url : RecentShows::urls())
         if (!url.path().endsWith('.' + TemplateExtension)) recentDocuments_ += make<RecentDocument>(url);
     list_->reloadData();
 }

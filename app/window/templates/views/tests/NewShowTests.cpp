@@ -2,6 +2,7 @@
 #include "DocumentTest.h"
 #include "app/base/shell/packages/NMRemoteResourcesController.h"
 #include "app/base/shell/windows/NMProgressController.h"
+#include "app/core/document/RecentShows.h"
 #include "app/core/document/ShowSaver.h"
 #include "app/kinds/devices/HYDeviceManager.h"
 #include "app/kinds/devices/sources/HYDeviceVideoSource.h"
@@ -91,7 +92,7 @@ struct NewShow : DocumentTest {
     }
     // Null when an alert comes instead.
     Ref<HYDocument> showAfterPressing(const QString& title) {
-        controller.closeAllDocuments();
+        Departure::closeAll();
         press(title);
         EXPECT_TRUE(spinUntil([&] { return !window->isVisible() || !asked.isEmpty(); }, Patience));
         return controller.documents().value(0);
@@ -157,7 +158,7 @@ TEST_F(NewShow, TheInterviewTakesTheCamerasOfTheMachine) {
     EXPECT_TRUE(sources[0]->videoDevice() && sources[1]->videoDevice());
     EXPECT_NE(sources[0]->videoDevice(), sources[1]->videoDevice());
     EXPECT_TRUE(spinUntil([&] { return sources[0]->unfilteredVideoFrame() != nullptr; }, 30000));
-    controller.closeAllDocuments();
+    Departure::closeAll();
     Cameras::setShared(std::make_shared<SimulatedCameras>());
     HYDeviceManager::setSharedDeviceManager(nullptr);
 }
@@ -258,7 +259,7 @@ TEST_F(NewShow, AShowBecomesATemplateAndThatARecentShow) {
 }
 
 TEST_F(NewShow, WaitsWhileTheUserReadsWhatCouldNotBeOpened) {
-    controller.noteNewRecentDocumentURL(url); // it has been deleted
+    RecentShows::note(url); // it has been deleted
     showWindow();
     auto* tabs = window->findChild<SegmentedControl*>();
     QTest::mouseClick(tabs, Qt::LeftButton, {}, tabs->rectOf(1).center());
@@ -309,7 +310,7 @@ TEST_F(NewShow, TakesDroppedTemplatesAndTellsOfDamagedOnes) {
     ASSERT_TRUE(spinUntil([&] { return !asked.isEmpty(); }, Patience));
     EXPECT_EQ(std::exchange(asked, {}), QStringList("The template creation failed."));
 
-    controller.closeAllDocuments(); // which may serve events, and so see the damage before the button is pressed
+    Departure::closeAll(); // which may serve events, and so see the damage before the button is pressed
     select("Desk");
     ASSERT_TRUE(writeFileAtomically(ownTemplate("Desk.hytemplate/Document.plist"), "damaged meanwhile"));
     EXPECT_FALSE(showAfterPressing("Create Show"));

@@ -1,0 +1,95 @@
+#include "app/core/document/RecoveryOffers.h"
+
+#include "app/core/document/FormatCheck.h"
+#include "app/core/document/HYDocumentController.h"
+#include "app/core/document/RecoveryCopy.h"
+#include "app/core/document/ShowQuestions.h"
+#include "app/core/document/ShowSaver.h"
+#include "platform/data/Files.h"
+#include "platform/threads/Log.h"
+#include "platform/ui/Alert.h"
+
+#include <QLocale>
+
+namespace vela {
+
+namespace {
+
+constexpr Seconds BetweenLooks(0.25); // at whether shows are still being opened
+
+HYDocumentController& shows() {
+    return HYDocumentController::sharedDocumentController();
+}
+
+Alert questionAbout(const RecoveryCopy& copy) {
+    // A copy that can't be read stays where it is, since its media belong to that place.
+    if (!copy.isReadable) {
+        Alert alert(
+            "velaCast ended before the changes to a show were saved.",
+            QStringLiteral("What was kept of them can't be read. It lies in \"%1\".").arg(pathWithTilde(copy.folder)),
+            {"Keep", "Discard"});
+        alert.cancelButton = 0;
+        return alert;
+    }
+    Alert alert(QStringLiteral("velaCast ended before the changes to \"%1\" were saved.").arg(copy.name()),
+                QStringLiteral("They were kept, up to %1.").arg(QLocale().toString(copy.changed, QLocale::ShortFormat)),
+                {"Open", "Not Now", "Discard"});
+    alert.setDefaultButtonIndex(0, 1);
+    return alert;
+}
+
+Alert questionAboutOlderState(const RecoveryCopy& copy) {
+    Alert alert(
+        QStringLiteral("\"%1\" was saved after these changes were kept.").arg(copy.name()),
+        QStringLiteral("They are of %1. If you open them, that older state takes the place of the open document, "
+                       "with the layers that are live. What was saved stays until you save again.")
+            .arg(QLocale().toString(copy.changed, QLocale::ShortFormat)),
+        {"Cancel", "Open Older State"});
+    alert.style = Alert::Critical;
+    return alert;
+}
+
+void open(const RecoveryCopy& copy) {
+    const auto read = [copy] { return HYDocument::withRecoveryCopy(copy); };
+    const auto stored = copy.document.isEmpty() ? nullptr : shows().documentForURL(copy.document);
+    if (!stored) return shows().openDocument(copy.document, read, HYDocumentController::presentFailure);
+    const auto ask = [](HYDocument& show, HYDocument::Answer then) { show.canCloseDocument(std::move(then)); };
+    const auto takePlace = [=] {
+        ask(*stored, [=](bool mayClose) {
+            if (mayClose && !stored->isClosed())
+                shows().replaceDocument(stored, ask, read, HYDocumentController::presentFailure);
+        });
+    };
+    if (stored->saver().fingerprint() == copy.fingerprint) return takePlace();
+    stored->questions().ask(questionAboutOlderState(copy), [takePlace](int answer) {
+        if (answer == Alert::SecondButton) takePlace();
+    });
+}
+
+// Asks about these copies, one after the other.
+void offer(QList<RecoveryCopy> copies, const QList<RecoveryCopy>& wanted = {}) {
+    // Opened when all is answered: the first show's window would take the keyboard from the next question.
+    if (copies.isEmpty()) {
+        for (const RecoveryCopy& copy : wanted) open(copy);
+        return;
+    }
+    // The windows of shows that are being opened would hide the question.
+    if (shows().isOpening()) return Queue::main().after(BetweenLooks, [=] { offer(copies, wanted); });
+    const RecoveryCopy copy = copies.takeFirst();
+    Alert alert = questionAbout(copy);
+    logMessage(alert.messageText + ' ' + alert.informativeText);
+    if (!hasDisplay()) return offer(copies, wanted);
+    alert.beginSheet(windowOfOpener(), [=, buttons = alert.buttons](int answer, bool) {
+        const QString chosen = buttons.value(answer - Alert::FirstButton);
+        if (chosen == "Discard") copy.remove();
+        offer(copies, chosen == "Open" ? wanted + QList{copy} : wanted);
+    });
+}
+
+} // namespace
+
+void RecoveryOffers::begin() {
+    offer(RecoveryCopy::left());
+}
+
+} // namespace vela
