@@ -1,15 +1,10 @@
 # `cmake --build build --target package` makes build/velacast.deb of what `run` has built. The package depends on the
 # libraries that are linked, and on what else packages.txt has for the program but the tools that build it.
 
-file(STRINGS packages.txt lines REGEX "^[[a-z0-9]")
-set(packages)
-foreach(line ${lines})
-    if(line MATCHES "^\\[")
-        set(section ${line})
-    elseif(section STREQUAL "[program]" AND NOT line MATCHES "-dev$|^(g\\+\\+|cmake|ninja-build|ccache|pkg-config|mold|file)$")
-        list(APPEND packages ${line})
-    endif()
-endforeach()
+execute_process(COMMAND ${CMAKE_SOURCE_DIR}/scripts/packages program OUTPUT_VARIABLE packages
+    OUTPUT_STRIP_TRAILING_WHITESPACE COMMAND_ERROR_IS_FATAL ANY)
+string(REPLACE "\n" ";" packages "${packages}")
+list(FILTER packages EXCLUDE REGEX "-dev$|^(g\\+\\+|cmake|ninja-build|ccache|pkg-config|mold|file)$")
 list(JOIN packages ", " CPACK_DEBIAN_PACKAGE_DEPENDS)
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
 set(CPACK_GENERATOR DEB)
