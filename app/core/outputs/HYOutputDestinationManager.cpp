@@ -103,12 +103,8 @@ QList<HYSourceUse> HYOutputDestinationManager::uses(const Ref<HYSource>& source)
 
 static const QString runsOn = QStringLiteral("runs on"); // a subject of troubles
 
-// Somebody who ends the show believes that nobody watches any more.
 static void tellThatItRunsOn(HYOutputDestination& output) {
-    const auto type = output.outputType();
-    if (type != HYShowStateProvider::Stream && type != HYShowStateProvider::Recording) return;
-    output.troubles->tell(runsOn, {.text = type == HYShowStateProvider::Stream ? "Still on air" : "Still recording",
-                                   .advice = "It is not set to stop with the show."});
+    output.troubles->tell(runsOn, {.text = output.kind().runsOnText, .advice = "It is not set to stop with the show."});
 }
 
 // Leaves alone what the operator has started, or stopped, by hand before.

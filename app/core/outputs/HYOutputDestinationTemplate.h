@@ -32,6 +32,8 @@ struct HYOutputDestinationTemplate {
     // Whether an output that was live when its show was saved starts when that is opened.
     bool resumes = false;
     QString usageName = {}; // under which the diagnostics hear of its runs; empty: they don't
+    // What is told when its show ends and it runs on, since somebody may believe that nobody watches any more.
+    QString runsOnText = {};
 
     // Filled in when it is added.
     std::type_index outputClass = typeid(void);

@@ -42,7 +42,8 @@ const bool added = addOutputKind<HYStreamWriterOutputDestination>(
          [](HYOutputDestination& output) {
              static_cast<HYStreamWriterOutputDestination&>(output).streamSettings()->naggUserAboutStreamSharing = true;
          },
-     .usageName = "Streaming"});
+     .usageName = "Streaming",
+     .runsOnText = "Still on air"});
 
 QString hostOf(const QString& address) {
     if (address.isEmpty()) return "";

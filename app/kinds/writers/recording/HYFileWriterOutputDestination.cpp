@@ -42,7 +42,8 @@ const bool added = addOutputKind<HYFileWriterOutputDestination>(
      .helpText = "Records the program or one source to a movie or audio file.",
      .otherWords = "record video save disk mp4 mov",
      .helpTopic = "HYHTOutputDestinationsRecording",
-     .usageName = "Recording"});
+     .usageName = "Recording",
+     .runsOnText = "Still recording"});
 
 } // namespace
 

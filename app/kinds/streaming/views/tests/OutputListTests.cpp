@@ -293,6 +293,9 @@ TEST_F(OutputList, RecordingShowsItsStatusAndJoinsTheRecentOnes) {
     ASSERT_TRUE(eventually([&] { return output->isLive() && output->outputDispatcher->frameCounter() > 2; }));
     EXPECT_THAT(find<QLabel>("URL")->text().toStdString(), HasSubstr("Take"));
     picture("recording");
+    output->settings->stopOnShowEnd = false;
+    manager->stopAll();
+    EXPECT_TRUE(eventually([&] { return output->troubles->gravest().text == "Still recording"; }));
 
     find<OutlineView>()->selectRows({0});
     answers = QStringList{"Cancel", "Remove Entry"};
