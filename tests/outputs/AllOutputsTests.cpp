@@ -1,5 +1,6 @@
 // Whatever an output does, it is started and stopped in the same way.
 #include "Machine.h"
+#include "OutputSteps.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/outputs/HYWriterOutputDestination.h"
 #include "app/core/outputs/dispatch/HYOutputDispatcher.h"
@@ -12,7 +13,6 @@
 #include "libs/callroom/callservice/tests/LocalCallService.h"
 #include "libs/mediawriters/testservers/Servers.h"
 #include "platform/data/UserDefaults.h"
-#include "platform/object/NotificationCenter.h"
 
 #include <QDir>
 #include <csignal>
@@ -21,25 +21,13 @@
 namespace vela::testing {
 namespace {
 
-constexpr int alreadyActive = -2;
-
 struct AllOutputs : DocumentTest {
     Machine machine;
     LocalCallService calls;
     RtmpServer server;
     Ref<HYDocument> show;
-    std::vector<int> starts, stops; // the codes of all answers
-    const Token tokens[2] = {codes(HYOutputDestinationDidStartNotification, starts),
-                             codes(HYOutputDestinationDidStopNotification, stops)};
 
-    static Token codes(const QString& name, std::vector<int>& into) {
-        return NotificationCenter::shared().observe(
-            name, [&into](Notification& told) { into.push_back(int(told.userInfo["error"].value<Error>().code())); });
-    }
     static bool eventually(const std::function<bool()>& condition) { return spinUntil(condition, 30000); }
-    bool isAnswered(size_t count) {
-        return eventually([&] { return starts.size() == count; });
-    }
 
     void SetUp() override {
         DocumentTest::SetUp();
@@ -94,62 +82,16 @@ TEST_F(AllOutputs, AnswerEachStartAndEachStopWhateverComesBetween) {
     const auto all = settings();
     for (const auto* kind : HYOutputDestinationTemplate::all()) {
         if (kind->name.isEmpty() || kind->outputType == HYShowStateProvider::Fullscreen)
-            continue; // that needs a screen
+            continue; // that needs a screen, and is tried beside the windows
         SCOPED_TRACE(kind->name.toStdString());
         const auto found = all.find(kind->representedType);
         const auto [good, bad] = found == all.end() ? Settings() : found->second;
         const auto output = add(*kind);
-        const auto set = [&, &own = *output->settings()](const QVariantMap& values) {
-            own.updateWithApiRepresentation(values);
-            endTurn();
-        };
-        set(good);
-        ASSERT_TRUE(eventually([&] { return output->isReadyToGoLive(); }));
         NotificationCenter::shared().post( // for the uploader
             HYFileWriterOutputDestinationDidStopNotification, nullptr,
             {{HYFileWriterOutputDestinationDidStopNotificationURLKey,
               QUrl::fromLocalFile(folder.filePath("Last.mov"))}});
-
-        // Started twice, and stopped before it has begun or right after.
-        starts.clear(), stops.clear();
-        output->start();
-        output->start();
-        output->stop();
-        EXPECT_TRUE(isAnswered(2));
-        EXPECT_TRUE(std::ranges::count(starts, alreadyActive) == 1);
-        EXPECT_TRUE(eventually([&] { return !output->isActive() && stops.size() == 1; }));
-
-        // Started again while it may still end.
-        output->start();
-        EXPECT_TRUE(isAnswered(3));
-        EXPECT_EQ(starts.back(), 0);
-        output->stop();
-        output->start();
-        EXPECT_TRUE(isAnswered(4));
-        EXPECT_EQ(starts.back(), 0) << "it stays off";
-        output->stop();
-        ASSERT_TRUE(eventually([&] { return !output->isActive(); }));
-
-        if (!bad.isEmpty()) {
-            set(bad);
-            output->start();
-            EXPECT_TRUE(isAnswered(5));
-            EXPECT_NE(starts.back(), 0);
-            ASSERT_TRUE(eventually([&] { return !output->isActive(); }));
-            const auto isTold = [&] { return output->troubles->gravest().weight == Trouble::Weight::Error; };
-            EXPECT_TRUE(isTold());
-            set(good);
-            EXPECT_TRUE(eventually([&] { return !isTold(); })) << output->troubles->gravest().text.toStdString();
-        }
-
-        output->start();
-        EXPECT_TRUE(eventually([&] { return starts.back() == 0; }));
-        output->leaveShow(); // as when the program quits
-        EXPECT_TRUE(eventually([&] { return !output->isActive(); }));
-        starts.clear();
-        output->start();
-        endTurn();
-        EXPECT_TRUE(starts.empty() && !output->isActive());
+        takeThroughAllSteps(*output, good, bad);
         show->outputDestinationManager->removeOutputDestination(output);
     }
 }

@@ -1,3 +1,4 @@
+#include "OutputSteps.h"
 #include "app/base/files/HYFileRepository.h"
 #include "app/core/outputs/HYOutputDestinationAsSource.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
@@ -128,6 +129,12 @@ TEST_F(Fullscreen, GoesOnMovingWhileTheMainThreadSleepsAndEndsWithEscape) {
     EXPECT_TRUE(spinUntil([&] { return !output->isLive() && !pictureWindow(); }, 10000));
     EXPECT_FALSE(output->occludesWindow(&desk));
     EXPECT_FALSE(source->active());
+}
+
+TEST_F(Fullscreen, AnswersEachStartAndEachStopAsAllOutputsDo) {
+    const QString own = QGuiApplication::primaryScreen()->name();
+    testing::takeThroughAllSteps(*output, {{"screen", own}}, {{"screen", "Projector"}});
+    EXPECT_FALSE(pictureWindow());
 }
 
 TEST_F(Fullscreen, DoesNotTakeAnotherScreenForOneThatIsMissing) {
