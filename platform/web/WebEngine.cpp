@@ -8,12 +8,14 @@
 #include "platform/web/WebAddress.h"
 
 #include <QCoreApplication>
+#include <QFile>
 #include <QFileInfo>
 #include <QLibrary>
+#include <QLibraryInfo>
 #include <QLoggingCategory>
 #include <QNetworkProxy>
-#include <future>
 #include <unistd.h>
+#include <vector>
 
 namespace vela {
 
@@ -87,17 +89,20 @@ WebEngine* WebEngine::shared() {
     return engine;
 }
 
+// Its library is large, and from a slow disk it takes seconds. So it is read ahead; only the main thread may open it.
 void WebEngine::openWhen(std::function<bool()> isQuiet) {
     if (!isInstalled()) return;
     Queue::main().after(betweenLooks, [isQuiet] {
-        // From a slow disk it may take seconds. A process that ends meanwhile would crash.
-        static const std::future<void> loading = std::async(std::launch::async, [isQuiet] {
-            const WithoutWarnings quiet;
+        Queue::global(Queue::Quality::Utility).async([isQuiet] {
             hasSystemProxy();
-            QLibrary(modulePath()).load();
+            QFile library(QLibraryInfo::path(QLibraryInfo::LibrariesPath) +
+                          QStringLiteral("/libQt6WebEngineCore.so.6"));
+            std::vector<char> piece(1 << 20);
+            if (library.open(QIODevice::ReadOnly | QIODevice::Unbuffered))
+                while (library.read(piece.data(), qint64(piece.size())) > 0) {
+                }
             Queue::main().async([isQuiet] { openNowOrLater(isQuiet); });
         });
-        QObject::connect(qApp, &QCoreApplication::aboutToQuit, qApp, [] { loading.wait(); });
     });
 }
 
