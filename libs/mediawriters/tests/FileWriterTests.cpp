@@ -7,6 +7,7 @@
 
 #include <QCoreApplication>
 #include <QDir>
+#include <libavformat/version.h>
 #include <unistd.h>
 
 using namespace vela;
@@ -93,7 +94,7 @@ TEST(FileWriter, EachContainerHoldsEachCodecThatItShould) {
         {"silent.mp4", fourCharCode("avc1"), nullptr, true},
         {"sound.m4a", 0, aac(), true},
         {"sound.mov", 0, audioFormat(pcm), true},
-        {"pcm.m4a", 0, audioFormat(pcm), false},
+        {"pcm.m4a", 0, audioFormat(pcm), LIBAVFORMAT_VERSION_MAJOR > 59},
         {"film.m4a", fourCharCode("avc1"), aac(), false},
         {"prores.mp4", fourCharCode("apcn"), aac(), false},
         {"prores.flv", fourCharCode("apcn"), aac(), false},

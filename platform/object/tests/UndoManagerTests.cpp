@@ -183,6 +183,7 @@ TEST_F(UndoManagerTest, ADragIsOneStep) {
 }
 
 TEST_F(UndoManagerTest, AModalDialogDoesNotEndTheTurn) {
+    QEventLoop program;
     QMetaObject::invokeMethod(
         qApp,
         [&] {
@@ -191,8 +192,10 @@ TEST_F(UndoManagerTest, AModalDialogDoesNotEndTheTurn) {
             QMetaObject::invokeMethod(&dialog, &QEventLoop::quit, Qt::QueuedConnection);
             dialog.exec();
             set("name", "Title");
+            program.quit();
         },
         Qt::QueuedConnection);
+    program.exec();
     nextTurn();
     undo->undo();
     EXPECT_EQ(layer->opacity(), 1.0);
