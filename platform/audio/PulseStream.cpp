@@ -172,7 +172,7 @@ void PulseStream::callDevice(uint32_t framesAgo) {
 void PulseStream::play(size_t bytes) {
     const size_t each = interleaved_.size() * sizeof(float);
     for (; bytes >= each; bytes -= each) {
-        if (mayWait(bytes)) return playSoon();
+        if (mayWait(bytes)) return goOnSoon();
         AudioBufferListMakeBuffersSilent(*buffers_);
         callDevice(0);
         float* to = interleaved_.data();
@@ -189,24 +189,51 @@ bool PulseStream::mayWait(size_t missing) const {
     return isReady_ && missing + each < pa_stream_get_buffer_attr(stream_)->tlength && !isReady_();
 }
 
-void PulseStream::playSoon() {
+void PulseStream::goOnSoon() {
     const double wait = std::max(bufferFrames_ / device_.sampleRate / 4, 0.001); // s
     const pa_usec_t time = pa_rtclock_now() + pa_usec_t(wait * 1e6);
     if (soon_) return pa_context_rttime_restart(context_, soon_, time);
-    const auto play = [](pa_mainloop_api*, pa_time_event*, const timeval*, void* data) {
+    const auto goOn = [](pa_mainloop_api*, pa_time_event*, const timeval*, void* data) {
         auto* self = static_cast<PulseStream*>(data);
-        if (!self->hasEnded_) self->play(pa_stream_writable_size(self->stream_));
+        if (self->hasEnded_) return;
+        self->direction_ == AudioDevices::Output ? self->play(pa_stream_writable_size(self->stream_)) : self->handOn();
     };
-    soon_ = pa_context_rttime_new(context_, time, play, this);
+    soon_ = pa_context_rttime_new(context_, time, goOn, this);
 }
 
+// Some devices bring the sound of seconds at once. It is handed on as it was heard: nobody keeps so much.
 void PulseStream::record() {
+    constexpr double longest = 0.2; // s
+    const size_t usual = size_t(longest * device_.sampleRate) * channels_ * sizeof(float);
+    const bool isMuch = pa_stream_get_buffer_attr(stream_)->fragsize > usual;
+    if (isMuch) waiting_.erase(waiting_.begin(), waiting_.begin() + ptrdiff_t(std::exchange(handedOn_, 0)));
+    const bool isFirst = isMuch && waiting_.empty();
     const void* memory = nullptr;
     size_t bytes = 0;
     while (pa_stream_readable_size(stream_) > 0 && pa_stream_peek(stream_, &memory, &bytes) == 0 && bytes > 0) {
-        recordSamples(static_cast<const float*>(memory), uint32_t(bytes / channels_ / sizeof(float)));
+        const auto* const samples = static_cast<const float*>(memory);
+        const size_t count = bytes / sizeof(float);
+        if (!isMuch)
+            recordSamples(samples, uint32_t(count / channels_));
+        else if (samples)
+            waiting_.insert(waiting_.end(), samples, samples + count);
+        else
+            waiting_.resize(waiting_.size() + count);
         pa_stream_drop(stream_);
     }
+    if (isFirst) lastTurn_ = hostSeconds();
+    if (isMuch) handOn();
+}
+
+void PulseStream::handOn() {
+    const size_t most = 2 * pa_stream_get_buffer_attr(stream_)->fragsize / sizeof(float); // the clocks differ
+    const size_t left = waiting_.size() - handedOn_, tooMuch = left - std::min(left, most);
+    const auto due = uint32_t((hostSeconds() - lastTurn_) * device_.sampleRate);
+    const auto frames = uint32_t(std::min(left, due * channels_ + tooMuch) / channels_);
+    lastTurn_ += due / device_.sampleRate;
+    recordSamples(waiting_.data() + handedOn_, frames);
+    handedOn_ += frames * channels_;
+    if (handedOn_ < waiting_.size()) goOnSoon();
 }
 
 // Without samples the server lost some, and they are silence. Its pieces are of any size, and so the last full buffer

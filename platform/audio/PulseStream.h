@@ -33,8 +33,9 @@ private:
     bool connectStream(const pa_channel_map& map);
     void play(size_t bytes);
     bool mayWait(size_t missing) const;
-    void playSoon();
+    void goOnSoon();
     void record();
+    void handOn();
     void recordSamples(const float* samples, uint32_t frames);
     void callDevice(uint32_t framesAgo);
     pa_buffer_attr bufferAttributes() const;
@@ -59,7 +60,11 @@ private:
     pa_threaded_mainloop* loop_ = nullptr;
     pa_context* context_ = nullptr;
     pa_stream* stream_ = nullptr;
-    pa_time_event* soon_ = nullptr; // when sound that was late is asked for again
+    pa_time_event* soon_ = nullptr; // when sound that was late is asked for again, or more is handed on
+
+    std::vector<float> waiting_; // recorded samples that came long before their turn
+    size_t handedOn_ = 0;        // of these
+    double lastTurn_ = 0;        // s, of the host's clock
 };
 
 } // namespace vela

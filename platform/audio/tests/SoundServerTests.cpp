@@ -98,6 +98,24 @@ TEST_F(SoundServerDevices, TriesAgainWhenNoFileWasLeft) {
     EXPECT_TRUE(spinUntil([&] { return calls > 20; }, Patience));
 }
 
+TEST_F(SoundServerDevices, AreHeardEvenlyWhateverTheyBringAtOnce) {
+    server.run({"sh", "-c", "until pactl load-module module-sine-source source_name=sine; do sleep 0.1; done"});
+    ASSERT_TRUE(spinUntil([&] { return devices->deviceForUid("sine").has_value(); }, Patience));
+    std::atomic<int> frames{0}, most{0}; // in a tenth of a second
+    const auto recording = devices->run(devices->deviceForUid("sine")->id, AudioDevices::Input,
+                                        [&](auto&, uint32_t count, auto&) { frames += int(count); });
+    ASSERT_TRUE(spinUntil([&] { return frames > 0; }, Patience));
+    int heard = 0;
+    for (int tenth = 0; tenth < 50; ++tenth) {
+        const int before = frames;
+        spinUntil([] { return false; }, 100);
+        most = std::max<int>(most, frames - before);
+        heard += frames > before;
+    }
+    EXPECT_LT(most, 44100 / 2);
+    EXPECT_GT(heard, 40);
+}
+
 // The server's own tools are at the other end. Each channel has a level of its own.
 TEST(SoundServerChannels, AreNeitherMixedNorSwapped) {
     const std::array<float, 4> levels{0.125f, 0.25f, 0.375f, 0.5f};
