@@ -95,11 +95,23 @@ void AudioDevices::setDevices(std::vector<AudioDeviceInfo> devices, const QStrin
     change([&](State& state) {
         for (auto& device : devices) {
             device.id = state.idOf(device.uid);
-            if (const auto* known = find(state.devices, device.id)) device.bufferFrames = known->bufferFrames;
+            const auto* known = find(state.devices, device.id);
+            if (!known) continue;
+            device.bufferFrames = known->bufferFrames;
+            device.isStuck = known->isStuck;
         }
         state.devices = std::move(devices);
         state.defaults[Output] = state.idOf(defaultOutput);
         state.defaults[Input] = state.idOf(defaultInput);
+    });
+}
+
+void AudioDevices::setStuck(AudioDeviceId id, Direction direction, bool isStuck) {
+    const auto info = device(id);
+    if (!info || info->isStuck[direction] == isStuck) return;
+    change([&](State& state) {
+        for (auto& device : state.devices)
+            if (device.id == id) device.isStuck[direction] = isStuck;
     });
 }
 
@@ -124,7 +136,7 @@ void AudioDevices::change(const std::function<void(State&)>& edit) {
                     (before->inputChannels != now->inputChannels || before->outputChannels != now->outputChannels),
                 isThere && before->sampleRate != now->sampleRate,
                 isThere && before->bufferFrames != now->bufferFrames,
-                isThere && before->isSilenced != now->isSilenced,
+                isThere && (before->isSilenced != now->isSilenced || before->isStuck != now->isStuck),
             };
             if (isConcerned[observer->property]) concerned.push_back(observer);
         }
@@ -149,6 +161,12 @@ Token AudioDevices::observe(AudioDeviceId id, Property property, std::function<v
     std::lock_guard lock(state_->mutex);
     state_->observers.push_back(observer);
     return Token([observer] { observer->isOver = true; });
+}
+
+QString obstacleOf(const AudioDeviceInfo& device, AudioDevices::Direction direction) {
+    if (device.isSilenced) return device.name + " is muted in the desktop's settings";
+    if (!device.isStuck[direction]) return {};
+    return device.name + (direction == AudioDevices::Output ? " does not play" : " sends no sound");
 }
 
 } // namespace vela

@@ -20,6 +20,7 @@ struct AudioDeviceInfo {
     QString place;                                // folder of the hardware below /sys; may be empty
     bool isSilenced = false;                      // muted, or turned down to nothing, in the desktop's settings
     QByteArray serverName;                        // by which the sound server opens it
+    std::array<bool, 2> isStuck{};                // in either direction: it is run, but has moved nothing for a while
     bool operator==(const AudioDeviceInfo&) const = default;
 };
 
@@ -43,7 +44,7 @@ public:
         HasChanged,
         SampleRate,
         BufferFrames,
-        IsSilenced
+        Obstacle // one of those that `obstacleOf` names
     };
 
     // The devices of the sound server. Without one there are none until it comes.
@@ -78,6 +79,7 @@ protected:
     virtual Token begin(AudioDeviceId id, Direction direction, AudioDeviceProc proc, AudioDeviceReadiness isReady) = 0;
     // For back ends: the devices as they are now, without their ids, which are given here. Tells the observers.
     void setDevices(std::vector<AudioDeviceInfo> devices, const QString& defaultOutput, const QString& defaultInput);
+    void setStuck(AudioDeviceId id, Direction direction, bool isStuck);
 
 private:
     struct State;
@@ -85,5 +87,8 @@ private:
     void change(const std::function<void(State&)>& edit);
     std::unique_ptr<State> state_;
 };
+
+// Why nothing is heard of a device that is there; empty when all is well.
+QString obstacleOf(const AudioDeviceInfo& device, AudioDevices::Direction direction);
 
 } // namespace vela

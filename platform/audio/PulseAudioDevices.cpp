@@ -2,12 +2,14 @@
 
 #include "platform/audio/PulseDefaults.h"
 #include "platform/audio/PulseStream.h"
+#include "platform/threads/HostClock.h"
 #include "platform/threads/ThisThread.h"
 
 #include <algorithm>
 #include <condition_variable>
 #include <optional>
 #include <pulse/pulseaudio.h>
+#include <set>
 #include <thread>
 
 namespace vela {
@@ -24,6 +26,7 @@ struct PulseAudioDevices::Runners {
         Direction direction;
         AudioDeviceProc proc;
         AudioDeviceReadiness isReady;
+        std::atomic<double> lastMove = hostSeconds(); // it has called, or was not there
         std::unique_ptr<PulseStream> stream;
     };
     std::mutex mutex;
@@ -84,6 +87,7 @@ private:
                 pa_mainloop_dispatch(loop) < 0)
                 break;
             owner_.reviveStreams();
+            owner_.findStuckDevices();
         }
         show(nullptr);
         defaults_.reset();
@@ -219,7 +223,10 @@ Token PulseAudioDevices::begin(AudioDeviceId id, Direction direction, AudioDevic
     auto runner = std::make_shared<Runners::Runner>();
     runner->id = id;
     runner->direction = direction;
-    runner->proc = std::move(proc);
+    runner->proc = [proc = std::move(proc), runner = runner.get()](auto& time, uint32_t frames, auto& buffers) {
+        runner->lastMove = hostSeconds();
+        proc(time, frames, buffers);
+    };
     runner->isReady = std::move(isReady);
     {
         std::lock_guard lock(runners_->mutex);
@@ -242,6 +249,19 @@ void PulseAudioDevices::reviveStreams() {
             runner->stream =
                 std::make_unique<PulseStream>(server_, *info, runner->direction, runner->proc, runner->isReady);
     }
+}
+
+void PulseAudioDevices::findStuckDevices() {
+    constexpr double patience = 3; // s
+    std::set<std::pair<AudioDeviceId, Direction>> stuck;
+    std::unique_lock lock(runners_->mutex);
+    for (const auto& runner : runners_->all) {
+        if (!isAlive(runner->id)) runner->lastMove = hostSeconds();
+        if (hostSeconds() > runner->lastMove + patience) stuck.insert({runner->id, runner->direction});
+    }
+    lock.unlock();
+    for (const auto& info : devices())
+        for (const auto direction : {Output, Input}) setStuck(info.id, direction, stuck.contains({info.id, direction}));
 }
 
 } // namespace vela

@@ -23,6 +23,8 @@ private:
     struct Runners;
     // Starts the devices that should run and do not, as far as they are there.
     void reviveStreams();
+    // Tells which devices should run and don't move anything.
+    void findStuckDevices();
 
     const QByteArray server_;
     const std::shared_ptr<Runners> runners_;

@@ -17,6 +17,7 @@ public:
     void unplug(AudioDeviceId id);
     void setDefaultDevice(Direction direction, AudioDeviceId id);
     void setSampleRate(AudioDeviceId id, double rate);
+    using AudioDevices::setStuck;
     // How much faster than its nominal rate the device runs, in parts per million.
     void setDrift(AudioDeviceId id, double partsPerMillion);
     // What the device's input hears, or who listens to its output; silence and nobody unless set.

@@ -116,6 +116,30 @@ TEST_F(SoundServerDevices, AreHeardEvenlyWhateverTheyBringAtOnce) {
     EXPECT_GT(heard, 40);
 }
 
+// As microphones whose plug is loose.
+TEST_F(SoundServerDevices, SayWhenTheyStandStill) {
+    const QTemporaryDir folder;
+    const QString pipe = folder.filePath("pipe");
+    for (const QString kind : {"source", "sink"})
+        server.run(
+            {"sh", "-c",
+             QStringLiteral("until pactl load-module module-pipe-%1 %1_name=dead-%1 file=%2-%1; do sleep 0.1; done")
+                 .arg(kind, pipe)});
+    for (const auto direction : {AudioDevices::Input, AudioDevices::Output}) {
+        const QString uid = direction == AudioDevices::Input ? "dead-source" : "dead-sink";
+        ASSERT_TRUE(spinUntil([&] { return devices->deviceForUid(uid).has_value(); }, Patience));
+        const auto says = [&](const QString& text) {
+            return spinUntil([&] { return obstacleOf(*devices->deviceForUid(uid), direction).contains(text); },
+                             Patience);
+        };
+        const auto id = devices->deviceForUid(uid)->id;
+        auto running = devices->run(id, direction, [](auto&&...) {});
+        EXPECT_TRUE(says(direction == AudioDevices::Input ? "sends no sound" : "does not play"));
+        running->reset();
+        EXPECT_TRUE(spinUntil([&] { return obstacleOf(*devices->device(id), direction).isEmpty(); }, Patience));
+    }
+}
+
 // The server's own tools are at the other end. Each channel has a level of its own.
 TEST(SoundServerChannels, AreNeitherMixedNorSwapped) {
     const std::array<float, 4> levels{0.125f, 0.25f, 0.375f, 0.5f};

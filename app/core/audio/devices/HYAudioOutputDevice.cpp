@@ -58,9 +58,9 @@ void HYAudioOutputDevice::setup() {
     observations_.push_back(observeDevice(AudioDevices::HasChanged, &HYAudioOutputDevice::deviceChanged));
     for (auto property : {AudioDevices::IsAlive, AudioDevices::SampleRate})
         observations_.push_back(observeDevice(property, &HYAudioOutputDevice::devicePlaysAnew));
-    for (auto property : {AudioDevices::IsAlive, AudioDevices::IsSilenced})
-        observations_.push_back(observeDevice(property, &HYAudioOutputDevice::noteSilence));
-    noteSilence();
+    for (auto property : {AudioDevices::IsAlive, AudioDevices::Obstacle})
+        observations_.push_back(observeDevice(property, &HYAudioOutputDevice::noteObstacle));
+    noteObstacle();
 }
 
 template <typename Edit> auto HYAudioOutputDevice::change(Edit&& edit) {
@@ -341,9 +341,10 @@ Token HYAudioOutputDevice::observeDevice(AudioDevices::Property property, void (
     });
 }
 
-void HYAudioOutputDevice::noteSilence() {
+void HYAudioOutputDevice::noteObstacle() {
     const auto info = devices_->device(deviceID_);
-    if (info && info->isSilenced != isSilenced()) isSilenced = info->isSilenced;
+    const QString found = info ? obstacleOf(*info, AudioDevices::Output) : QString();
+    if (obstacle() != found) obstacle = found;
 }
 
 void HYAudioOutputDevice::devicePlaysAnew() {

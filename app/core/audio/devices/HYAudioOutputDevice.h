@@ -85,7 +85,7 @@ private:
     void setOutputChannelMap(const OutputRouting& routing);
 
     Token observeDevice(AudioDevices::Property property, void (HYAudioOutputDevice::*handler)());
-    void noteSilence();
+    void noteObstacle();
     void deviceChanged();
     void devicePlaysAnew();
     void notifyDelegate(void (HYAudioOutputDeviceDelegate::*call)(const Ref<AudioOutput>&));

@@ -30,7 +30,7 @@ public:
     virtual QString displayName() const { return name(); }
     virtual QString deviceUID() const = 0;
     Property<bool> deviceIsConnected{this, "deviceIsConnected", false}; // present in the system
-    Property<bool> isSilenced{this, "isSilenced", false};               // in the desktop's settings
+    Property<QString> obstacle{this, "obstacle"};                       // why it is silent although it is there
 
     virtual int channelCount() const { return 0; }
     QStringList outputChannels() const; // for the user

@@ -101,8 +101,7 @@ bool HYAudioOutputDestinationSettings::ready() const {
 
 Trouble HYAudioOutputDestinationSettings::missing() const {
     const auto device = outputDevice();
-    if (device && ready())
-        return {.text = device->isSilenced() ? device->name() + " is muted in the desktop's settings" : ""};
+    if (device && ready()) return {.text = device->obstacle};
     if (device && !device->deviceIsConnected())
         return {.text = device->name() + " is not connected",
                 .weight = Trouble::Weight::Error,
@@ -120,7 +119,7 @@ QStringList HYAudioOutputDestinationSettings::keyPathsAffecting(const QString& k
     if (key == "ready")
         paths << "outputDevice.deviceIsConnected"
               << "audioProvider.hasAudio";
-    if (key == "summary") paths << "outputDevice.isSilenced";
+    if (key == "summary") paths << "outputDevice.obstacle";
     return paths;
 }
 

@@ -76,7 +76,7 @@ void NMMAVCaptureDeviceManager::updateSoundDevices() {
             continue;
         }
         input.device = make<SoundCaptureDevice>(info);
-        for (auto property : {AudioDevices::SampleRate, AudioDevices::HasChanged, AudioDevices::IsSilenced})
+        for (auto property : {AudioDevices::SampleRate, AudioDevices::HasChanged, AudioDevices::Obstacle})
             input.observations.push_back(sound_->observe(info.id, property, update));
         didAddCaptureDevice(input.device);
     }

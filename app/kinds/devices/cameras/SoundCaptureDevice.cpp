@@ -13,8 +13,7 @@ void SoundCaptureDevice::updateCaptureDevice(const AudioDeviceInfo& info) {
     channels_ = info.inputChannels;
     setAudioChannelCount(info.inputChannels);
     if (displayName() != info.name) displayName = info.name;
-    const QString found = info.isSilenced ? info.name + " is muted in the desktop's settings" : QString();
-    if (obstacle() != found) obstacle = found;
+    if (const QString found = obstacleOf(info, AudioDevices::Input); obstacle() != found) obstacle = found;
 }
 
 bool SoundCaptureDevice::isBuiltIn(const AudioDeviceInfo& info) {
