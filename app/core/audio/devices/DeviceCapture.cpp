@@ -15,7 +15,18 @@ size_t bufferBytes(const HYAudioGraph& engine, const AudioDeviceInfo& device) {
     return size_t(device.inputChannels) * sizeof(float) * size_t(frames * 15 * 1.15);
 }
 
+// Headsets have far fewer frames a second than other microphones, and are not to be later for it.
+uint32_t safetyOffset(const AudioDeviceInfo& device) {
+    return device.id ? DeviceCapture::framesAt(device.sampleRate, InputPlayout::LiveSafetyOffset)
+                     : InputPlayout::LiveSafetyOffset;
+}
+
 } // namespace
+
+uint32_t DeviceCapture::framesAt(double rate, uint32_t usualFrames) {
+    constexpr double usualRate = 48000;
+    return uint32_t(usualFrames * std::min(rate / usualRate, 1.0));
+}
 
 std::shared_ptr<DeviceCapture> DeviceCapture::of(const HYAudioGraph& engine, const AudioDeviceInfo& device) {
     static std::mutex mutex;
@@ -36,7 +47,7 @@ DeviceCapture::DeviceCapture(const HYAudioGraph& engine, const AudioDeviceInfo& 
       device_(device),
       reporter_(make<HYAudioErrorReporter>()),
       writer_(reporter_->registerWriterWithDescription(QStringLiteral("CA-HALDeviceInputProc"))),
-      playout_(bufferBytes(engine, device), InputPlayout::LiveSafetyOffset, false, engine.audioGraphErrorReporter(),
+      playout_(bufferBytes(engine, device), safetyOffset(device), false, engine.audioGraphErrorReporter(),
                device.id ? QStringLiteral("CA-VarispeedRenderProc") : QStringLiteral("GEN-VarispeedRenderProc"),
                uint32_t(device.inputChannels)),
       channels_(device.id ? uint32_t(device.inputChannels) : 1),

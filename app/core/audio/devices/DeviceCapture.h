@@ -20,6 +20,8 @@ public:
     // device can't be opened. It ends when nobody holds it any more.
     static std::shared_ptr<DeviceCapture> of(const HYAudioGraph& engine, const AudioDeviceInfo& device);
     DeviceCapture(const HYAudioGraph& engine, const AudioDeviceInfo& device);
+    // As much time as so many frames are at 48 kHz; at higher rates no more frames than these.
+    static uint32_t framesAt(double rate, uint32_t usualFrames);
     bool feeds(const HYAudioGraph& engine, const AudioDeviceInfo& device) const;
 
     // Stores what the device has pushed. All who hear it bring each buffer, and the first one counts. On the device's

@@ -9,7 +9,7 @@ HYDeviceAudioSourceCoreAudioDeviceSubgraph::create(HYAudioGraph& graph, const Re
     const auto devices = AudioDevices::shared();
     const auto info = devices->deviceForUid(device->audioDeviceUid());
     if (!info || !info->inputChannels) return nullptr;
-    devices->setBufferFrames(info->id, graph.bufferFrameSize());
+    devices->setBufferFrames(info->id, DeviceCapture::framesAt(info->sampleRate, graph.bufferFrameSize()));
     const auto capture = DeviceCapture::of(graph, *info);
     if (!capture) return nullptr;
     const auto subgraph = make<HYDeviceAudioSourceCoreAudioDeviceSubgraph>(graph, device, capture);

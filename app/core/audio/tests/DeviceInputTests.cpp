@@ -120,6 +120,25 @@ TEST_F(DeviceInputs, HearTheChannelsOfTheirMap) {
     EXPECT_FALSE(HYDeviceAudioSourceCoreAudioDeviceSubgraph::create(*engine, std::make_shared<Microphone>("none")));
 }
 
+// Headsets have 8000 or 16000 frames a second while their microphone is used.
+TEST_F(DeviceInputs, AreHeardSoonWhateverTheirRate) {
+    for (const double rate : {8000.0, 16000.0, 48000.0, 96000.0}) {
+        const QString name = QString::number(rate);
+        devices->setSignal(plugIn(name, rate), AudioDevices::Input,
+                           [rate](const AudioTimeStamp& time, uint32_t frames, const AudioBufferList& list) {
+                               for (auto& buffer : list)
+                                   for (uint32_t f = 0; f < frames; ++f)
+                                       buffer.samples()[f] = time.sampleTime + f < rate ? 0 : 0.5f; // after a second
+                           });
+        const auto input = connect(name);
+        ASSERT_TRUE(input);
+        int silence = 0;
+        play(*input, 2, [&](float now, float) { silence += now < 0.25; });
+        EXPECT_NEAR(silence / 48000.0 - 1, 0.05, 0.03) << rate;
+        input->removeFromMasterGraph();
+    }
+}
+
 // As headsets do when a call begins. Their sources may learn of it when the device is there again.
 TEST_F(DeviceInputs, BeginAnewWhenTheirDeviceReturnsAsAnother) {
     const auto id = plugIn("a");
