@@ -24,6 +24,7 @@ void DeviceSampleBufferPlayer::setup() {
     muting_ = isMuted.observe(this, [this](bool) { applyVolume(); });
     choosing_ = audioOutputDeviceUniqueID.observe(this, [this](const QString&) {
         std::lock_guard lock(mutex_);
+        usualDevice_.clear();
         const auto device = wantedDevice();
         if (timeline_ && (!device || connect(*device))) end();
     });
@@ -32,7 +33,6 @@ void DeviceSampleBufferPlayer::setup() {
 void DeviceSampleBufferPlayer::enablePlayout(bool isAllowed) {
     std::lock_guard lock(mutex_);
     isPlayoutAllowed_ = isAllowed;
-    usualDevice_.clear();
     end();
 }
 

@@ -9,8 +9,7 @@ class SampleBufferTimeline;
 
 // Plays buffers of sound on a device of AudioDevices::shared(). The first one is heard at once and sets the time for
 // those that follow. While its device is not there sound is dropped; it goes on with the first buffer after that. The
-// default device is looked up when playing is allowed: a voice in the headphones never moves to the hall's
-// loudspeakers.
+// default device is looked up when it is chosen: a voice in the headphones never moves to the hall's loudspeakers.
 class DeviceSampleBufferPlayer : public SampleBufferPlayer {
 public:
     // Sound that comes too late is not heard. When it is later than this many seconds, or was late for as long, playing
@@ -54,7 +53,7 @@ private:
     bool isPlayoutAllowed_ = false;
     float volume_ = 1;
     double lateFor_ = 0;  // s
-    QString usualDevice_; // the UID of the default one since playing is allowed
+    QString usualDevice_; // the UID of the default one when that was chosen
     MediaTime endedAt_ = MediaTime::zero();
     std::shared_ptr<SampleBufferTimeline> timeline_; // null while it stands still
     std::optional<AudioDeviceInfo> device_;          // that the unit plays on

@@ -133,9 +133,13 @@ TEST_F(DevicePlayer, KeepsItsDeviceUntilItIsStartedAnew) {
     front->enqueue(sound(1.1, 0.5f));
     pass(0.15);
     EXPECT_EQ(heardFor(0.5f, "other"), 0) << "though it is the default one now";
-    front->pause();
+    front->pause(); // as when a partner's line breaks for a moment
     front->play();
     front->enqueue(sound(1.2, 0.5f));
+    pass(0.15);
+    EXPECT_EQ(heardFor(0.5f, "other"), 0);
+    front->setPlayoutDeviceID({});
+    front->enqueue(sound(1.4, 0.5f));
     pass(0.15);
     EXPECT_GT(heardFor(0.5f, "other"), 0.09);
     devices->unplug(devices->deviceForUid("other")->id);
