@@ -24,7 +24,7 @@ void NMAudioPlayer::setPlayoutDeviceID(const QString& uid) {
 }
 
 void NMAudioPlayer::toggleMute() {
-    if (isMutingPossibleOnPlayerDevice()) setIsMuted(!isMuted());
+    setIsMuted(!isMuted());
 }
 
 float NMAudioPlayer::volume() const {

@@ -20,11 +20,6 @@ public:
                            "isMuted",
                            {"playbackSerializer.isMuted", "playbackSerializer.audioOutputDeviceUniqueID"},
                            [this] { return player_->isMuted(); }};
-    // Not on the default device.
-    Computed<bool> isMutingPossibleOnPlayerDevice{this,
-                                                  "isMutingPossibleOnPlayerDevice",
-                                                  {"playbackSerializer.audioOutputDeviceUniqueID"},
-                                                  [this] { return !player_->audioOutputDeviceUniqueID().isEmpty(); }};
     void setPlayoutDeviceID(const QString& uid);
     void setIsMuted(bool muted) { player_->isMuted = muted; }
     void toggleMute();

@@ -61,10 +61,6 @@ QWidget* HostPreview::loadView() {
     voice.follow("isMuted", [button = voice.control<QAbstractButton>()](const QVariant& isMuted) {
         button->setText(isMuted.toBool() ? "Unmute" : "Mute");
     });
-    voice.follow("isMutingPossibleOnPlayerDevice", [button = voice.control<QAbstractButton>()](const QVariant& is) {
-        button->setEnabled(is.toBool());
-        button->setToolTip(is.toBool() ? "" : "Choose a device below to mute the partner there.");
-    });
     form.child(makeMonitor());
     form.bindTo(output_->settings());
     addCallFigures(form);

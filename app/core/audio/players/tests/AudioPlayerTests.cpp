@@ -54,13 +54,9 @@ TEST(AudioPlayer, SwitchesOnlyWhatIsOtherwise) {
     front->play();
     EXPECT_EQ(player->switches, 2);
     front->toggleMute();
-    EXPECT_FALSE(front->isMuted()) << "it plays on the default device";
-    int told = 0;
-    const auto token = front->observe("isMutingPossibleOnPlayerDevice", New, [&](const Change&) { ++told; });
-    front->setPlayoutDeviceID("speakers");
-    EXPECT_GE(told, 1);
+    EXPECT_TRUE(front->isMuted()) << "also on the default device";
     front->toggleMute();
-    EXPECT_TRUE(front->isMuted());
+    EXPECT_FALSE(front->isMuted());
 }
 
 TEST(AudioPlayer, MeasuresWhatIsHeard) {
