@@ -33,6 +33,7 @@ struct Canvas::State {
     std::vector<Group> groups; // the first one is the canvas itself
     std::vector<Pen> saved;
     Pen pen;
+    bool isQuick = false;
 };
 
 namespace {
@@ -87,6 +88,10 @@ Canvas::~Canvas() = default;
 
 QSize Canvas::size() const {
     return state_->area.size();
+}
+
+void Canvas::beQuick() {
+    state_->isQuick = true;
 }
 
 void Canvas::save() {
@@ -146,7 +151,11 @@ void Canvas::drawImage(const Image& image, const DrawStyle& style) {
     } else if (image.isInfinite()) {
         recording.add(image.cropped(clip.box).drawing({}, style, clip));
     } else {
-        recording.add(image.drawing(transform, style, clip));
+        const bool isQuick = state_->isQuick && style.sampling == Sampling::Smooth;
+        recording.add(image.drawing(
+            transform,
+            {.opacity = style.opacity, .blend = style.blend, .sampling = isQuick ? Sampling::Quick : style.sampling},
+            clip));
     }
 }
 

@@ -37,6 +37,7 @@ enum class Sampling {
     Nearest, // hard pixels
     Linear,
     Smooth, // linear; averages first when the picture is drawn much smaller
+    Quick,  // the same for monitors: much cheaper, and a little softer
 };
 
 struct DrawStyle {
@@ -72,6 +73,8 @@ public:
     Canvas& operator=(const Canvas&) = delete;
 
     QSize size() const;
+    // From now on smooth pictures are drawn in the quick way.
+    void beQuick();
 
     // Transform and clip, kept on a stack.
     void save();

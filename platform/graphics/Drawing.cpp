@@ -240,17 +240,19 @@ void PictureDrawing::drawnFirst() {
 void PictureDrawing::prepare() {
     Drawing::prepare();
     // An upright picture is filtered as it is, unless it becomes tiny. A turned one is halved until it nearly fits.
-    const bool isScaled = !offset_ && sampling_ == Sampling::Smooth;
+    const bool isQuick = sampling_ == Sampling::Quick,
+               isScaled = !offset_ && (isQuick || sampling_ == Sampling::Smooth);
     const QSizeF sizes = isScaled ? sizeOfPixel(transform_, source_) : QSizeF(1, 1);
     const double least = std::min(sizes.width(), sizes.height());
-    const bool isFiltered = transform_.type() <= QTransform::TxScale && least < 0.98 && least > 1e-4;
+    const bool isFiltered = !isQuick && transform_.type() <= QTransform::TxScale && least < 0.98 && least > 1e-4;
     const double limit = isFiltered ? 0.124 : 0.499;
     int halvings[2] = {0, 0};
     for (double scale = sizes.width(); scale < limit && halvings[0] < 12; scale *= 2) ++halvings[0];
     for (double scale = sizes.height(); scale < limit && halvings[1] < 12; scale *= 2) ++halvings[1];
 
     // Pixel on pixel, one without alpha is only copied.
-    const bool isCopied = offset_ && !covered_.isEmpty(), isReduced = isFiltered && !halvings[0] && !halvings[1];
+    const bool isCopied = offset_ && !covered_.isEmpty();
+    const bool isReduced = isQuick ? halvings[0] && halvings[1] : isFiltered && !halvings[0] && !halvings[1];
     picture_ = offset_ && !isCopied ? node_->raster() : node_->plainRaster(isCopied || isReduced);
     if (!picture_.buffer) covered_ = {};
     if (!picture_.buffer || offset_) return;

@@ -339,10 +339,16 @@ std::shared_ptr<PixelBuffer> halved(const PixelBuffer& from, bool horizontally, 
 
 PixelBufferRef reduced(const PixelBufferRef& picture, int horizontally, int vertically) {
     if (!picture || (horizontally <= 0 && vertically <= 0)) return picture;
+    // Numbers below those of the pixel formats, under which a buffer keeps its conversions.
+    constexpr int onlyWidth = 32;
+    if (picture->format() == PixelFormat::NV12) {
+        const auto half = picture->derived(onlyWidth + 1, [&] { return halfSizedPixels(*picture); });
+        if (half) return reduced(half, horizontally - 1, vertically - 1);
+        return reduced(PixelBuffer::bgra(picture), horizontally, vertically); // too narrow
+    }
     auto larger = reduced(picture, std::max(0, horizontally - 1), std::max(0, vertically - 1));
     if (!larger) return nullptr;
-    // Numbers below those of the pixel formats, under which a buffer keeps its conversions.
-    return picture->derived(horizontally * 32 + vertically,
+    return picture->derived(horizontally * onlyWidth + vertically,
                             [&] { return halved(*larger, horizontally > 0, vertically > 0); });
 }
 

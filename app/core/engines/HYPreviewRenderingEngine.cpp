@@ -142,6 +142,17 @@ void HYPreviewRenderingEngine::takeOver(const Ref<HYVideoLayerSetting>& next) {
     preview_ = next;
 }
 
+// Halved as often as nobody misses a pixel, for compositions look the same in each size. Not to the very size of a
+// view: texts are set anew for each, and views are dragged.
+QSize HYPreviewRenderingEngine::sizeToDraw() const {
+    QSize size = videoSize();
+    const QSize seen = seenSize(size);
+    if (seen.isEmpty()) return {};
+    const auto canBeHalved = [](int length, int seen) { return length % 2 == 0 && length / 2 >= seen; };
+    while (canBeHalved(size.width(), seen.width()) && canBeHalved(size.height(), seen.height())) size /= 2;
+    return size;
+}
+
 void HYPreviewRenderingEngine::renderPreviewAtTime(HYVideoLayerSetting& setting, double time) {
     const Ref<HYVideoLayer> layer = setting.layer();
     if (!layer) return;
@@ -149,11 +160,15 @@ void HYPreviewRenderingEngine::renderPreviewAtTime(HYVideoLayerSetting& setting,
     const QVariantMap shared = layer->sharedValuesFromLayersBelow();
     for (auto value = shared.begin(); value != shared.end(); ++value) feedInput(setting, value.key(), *value);
     feedModifierKeys(setting, arguments);
-    render(setting, beginPicture(), time, layer->lastLayersBelowImage(), arguments);
+    const QSize size = sizeToDraw();
+    Canvas unseen(videoSize());
+    Canvas& canvas = size.isEmpty() ? unseen : beginPicture(size);
+    if (size != videoSize()) canvas.beQuick();
+    render(setting, canvas, time, layer->lastLayersBelowImage(), arguments);
 
     tally_->addSourcesOf(setting, *layer, HYTallyStatePreview);
     tally_->publish();
-    if (!hasDelegates()) return void(beginPicture()); // drops what was recorded
+    if (size.isEmpty()) return;
     if (const auto picture = textureHelper_.finishPicture()) notifyDelegatesWithFrame(picture, setting.cursorName());
 }
 

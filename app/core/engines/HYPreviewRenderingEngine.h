@@ -12,7 +12,8 @@ class TallyReport;
 // Draws the variant that the operator is editing, once for each frame of the program and at the program's time. It also
 // renders other variants once, unseen, after each change, so that they learn their names and follow their signals. It
 // follows the layer stack by itself: the selection, and the notice that a variant is to be rendered once. The show must
-// have its stack when this is made. Without delegates its compositions run, but no picture is drawn.
+// have its stack when this is made. Its pictures are smaller than the program's where nobody sees more, and while
+// nobody sees any its compositions run, but none is drawn.
 class HYPreviewRenderingEngine : public ShowEngine {
 public:
     HYPreviewRenderingEngine(QSize videoSize, const Ref<Show>& document);
@@ -41,6 +42,7 @@ private:
     void renderingLoop() override;
     void renderPass(double time);
     void takeOver(const Ref<HYVideoLayerSetting>& next);
+    QSize sizeToDraw() const;
     void renderPreviewAtTime(HYVideoLayerSetting& setting, double time);
     void renderWaitingSettings(double time, const HYVideoLayerSetting* drawn);
     void render(HYVideoLayerSetting& setting, Canvas& canvas, double time, const PixelBufferRef& below,

@@ -100,7 +100,7 @@ void ProgramComposer::ShowRequest::send(Show& show, void (*action)(Show&)) {
 ProgramComposer::ProgramComposer(HYProgramRenderingEngine& engine) : engine_(engine), tally_(engine) {}
 
 PixelBufferRef ProgramComposer::renderLayers(Show& show, double time) {
-    Frame frame{show, engine_.beginPicture(), time, engine_.frameRate().seconds()};
+    Frame frame{show, engine_.beginPicture(engine_.videoSize()), time, engine_.frameRate().seconds()};
     if (show.layers) {
         // The canvas only records meanwhile, so whoever wants the lock does not wait for the pixels.
         std::lock_guard lock(show.layers->renderingLock);

@@ -59,9 +59,8 @@ void ShowEngine::cleanup() {
     if (thread_ && !thread_->isCurrent() && waitUntilStopped(longestFrame)) thread_.reset();
 }
 
-Canvas& ShowEngine::beginPicture() {
-    if (const QSize size = videoSize(); size != textureHelper_.currentSize())
-        textureHelper_.setup(size, globalSurface_);
+Canvas& ShowEngine::beginPicture(QSize size) {
+    if (size != textureHelper_.currentSize()) textureHelper_.setup(size, globalSurface_);
     return textureHelper_.beginPicture();
 }
 

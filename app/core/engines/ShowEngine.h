@@ -40,8 +40,8 @@ protected:
 
     // All that the thread does from a start to the stop.
     virtual void renderingLoop() = 0;
-    // A transparent picture of the video size in `textureHelper_`.
-    Canvas& beginPicture();
+    // A transparent picture of that size in `textureHelper_`.
+    Canvas& beginPicture(QSize size);
 
     HYSharedTextureHelper textureHelper_; // the thread's alone
     std::atomic<double> renderDuration_ = 0;

@@ -50,6 +50,14 @@ RenderArguments HYRenderingEngine::popEvent() {
     return events_.front();
 }
 
+QSize HYRenderingEngine::seenSize(QSize picture) const {
+    QSize seen(0, 0);
+    for (const auto& delegate : delegates_.all())
+        if (const QSize room = delegate->room().value_or(picture); !room.isEmpty())
+            seen = seen.expandedTo(picture.scaled(room, Qt::KeepAspectRatio));
+    return seen;
+}
+
 void HYRenderingEngine::notifyDelegatesWithFrame(const PixelBufferRef& frame, const CursorName& cursor) {
     PixelBufferRef before = frame; // freed outside the lock
     bool hasCursorChanged;

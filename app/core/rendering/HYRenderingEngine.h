@@ -23,6 +23,9 @@ public:
     virtual void didRenderFrame(HYRenderingEngine&, const PixelBufferRef&) {}
     // On the main thread.
     virtual void didChangeCursor(HYRenderingEngine&, const CursorName&) {}
+    // The room that it has for a picture, in pixels, so that none need be drawn larger; empty while it shows none, and
+    // without an answer it takes them as large as they come. From any thread.
+    virtual std::optional<QSize> room() const { return {}; }
 };
 
 // What all engines have in common: pictures go out to views, and mouse and keys come in for the compositions. Safe from
@@ -48,7 +51,8 @@ protected:
     void setup() override;
     // The oldest event with its place, for one render; empty when none waits.
     RenderArguments popEvent();
-    bool hasDelegates() const { return !delegates_.isEmpty(); }
+    // How large the delegates see a picture of that size at most; empty when none of them sees it.
+    QSize seenSize(QSize picture) const;
     // Makes it the latest frame, too.
     void notifyDelegatesWithFrame(const PixelBufferRef& frame, const CursorName& cursor);
 

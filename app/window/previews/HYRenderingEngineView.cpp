@@ -60,6 +60,11 @@ public:
         render();
     }
 
+    std::optional<QSize> room() const override {
+        std::lock_guard lock(mutex_);
+        return order_.backingSize;
+    }
+
     void didChangeCursor(HYRenderingEngine& engine, const CursorName& cursor) override {
         if (view && view->renderingEngine().get() == &engine)
             view->setCursor(cursorWithName(cursor.value_or(QString())));

@@ -237,14 +237,35 @@ TEST(Canvas, ScalesTheNarrowestVideo) {
         for (int y = 0; y < size.height(); ++y)
             std::fill_n(reinterpret_cast<uint32_t*>(film->row(y)), size.width(), qRgb(60, 90, 200));
         film->attachments.opaque = true;
-        const auto half = [&](const PixelBufferRef& picture) {
-            return drawn({200, 200}, [&](Canvas& canvas) {
-                canvas.drawImage(picture, QRectF(10, 10, size.width() * 0.5, size.height() * 0.5));
-            });
-        };
-        EXPECT_LE(difference(half(convertedPixels(film, PixelFormat::NV12)), half(film)), 3)
-            << size.width() << " × " << size.height();
+        for (const double scale : {0.5, 0.2}) {
+            const auto smaller = [&](const PixelBufferRef& picture) {
+                return drawn({200, 200}, [&](Canvas& canvas) {
+                    if (scale < 0.5) canvas.beQuick();
+                    canvas.drawImage(picture, QRectF(10, 10, size.width() * scale, size.height() * scale));
+                });
+            };
+            EXPECT_LE(difference(smaller(convertedPixels(film, PixelFormat::NV12)), smaller(film)), 3)
+                << size.width() << " × " << size.height() << " at " << scale;
+        }
     }
+}
+
+TEST(Canvas, AQuickOneShowsNearlyTheSame) {
+    const auto film = PixelBuffer::create({640, 360});
+    for (int y = 0; y < film->height(); ++y)
+        for (int x = 0; x < film->width(); ++x)
+            reinterpret_cast<uint32_t*>(film->row(y))[x] = qRgb(x / 3, y / 2, 200 - x / 4);
+    film->attachments.opaque = true;
+    for (const PixelBufferRef& picture : {PixelBufferRef(film), convertedPixels(film, PixelFormat::NV12)})
+        for (const QSizeF size : {QSizeF(160, 90), QSizeF(100.4, 59.7), QSizeF(39, 180)}) {
+            const auto with = [&](bool isQuick) {
+                return drawn({160, 180}, [&](Canvas& canvas) {
+                    if (isQuick) canvas.beQuick();
+                    canvas.drawImage(picture, QRectF({}, size));
+                });
+            };
+            EXPECT_LE(difference(with(true), with(false)), 6) << size.width();
+        }
 }
 
 TEST(Canvas, IsDrawnAgainWhenThereWasNoMemory) {

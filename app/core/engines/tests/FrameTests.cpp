@@ -317,6 +317,30 @@ TEST_F(Preview, DrawsNothingThatNobodySees) {
     EXPECT_TRUE(spinUntil([&] { return colorOf(preview->latestFrame()) == QColor(Qt::blue); }, 20000));
 }
 
+TEST_F(Preview, IsDrawnAsLargeAsItIsSeen) {
+    struct View : HYRenderingEngineDelegate {
+        explicit View(QSize size) : size(size) {}
+        std::optional<QSize> room() const override { return size; }
+        const QSize size;
+    };
+    preview->removeDelegate(viewer.get());
+    addLayer({}, "#0000ff");
+    startEngines(); // 64 × 36
+    const auto hidden = std::make_shared<View>(QSize());
+    preview->addDelegate(hidden);
+    for (const auto& [room, drawn] : {std::pair(QSize(64, 64), QSize(64, 36)),
+                                      {{33, 99}, {64, 36}},
+                                      {{99, 18}, {32, 18}},
+                                      {{20, 10}, {32, 18}},
+                                      {{3, 3}, {16, 9}}}) {
+        const auto view = std::make_shared<View>(room);
+        preview->addDelegate(view);
+        EXPECT_TRUE(spinUntil([&] { return preview->latestFrame() && preview->latestFrame()->size() == drawn; }, 20000))
+            << room.width();
+        EXPECT_EQ(colorOf(preview->latestFrame()), QColor(Qt::blue));
+    }
+}
+
 TEST_F(Preview, PausesWhenItsLastViewerGoesAndStillNamesVariants) {
     addLayer({}, "#0000ff");
     startEngines();
