@@ -82,7 +82,7 @@ QPainterPath unshared(const QPainterPath& path) {
     return own;
 }
 
-void workOut(const QPainterPath& path) {
+void makePoints(const QPainterPath& path) {
     thread_local QImage pixel(1, 1, QImage::Format_ARGB32_Premultiplied);
     QPainter painter(&pixel);
     painter.setPen(Qt::NoPen);
@@ -157,19 +157,32 @@ Drawing::Drawing(Clip clip, BlendMode blend) : clip_(std::move(clip)), blend_(bl
     for (auto& path : clip_.paths) path = unshared(path);
 }
 
-bool Drawing::isLike(const Drawing& other) const {
-    return typeid(*this) == typeid(other) && blend_ == other.blend_ && area_ == other.area_ &&
-           clip_.box == other.clip_.box && clip_.paths == other.clip_.paths;
+bool Drawing::isLike(const Drawing& prepared) const {
+    return prepared.isPrepared_ && typeid(*this) == typeid(prepared) && blend_ == prepared.blend_ &&
+           area_ == prepared.area_ && clip_.box == prepared.clip_.box && clip_.paths == prepared.clip_.paths;
 }
 
 void Drawing::prepare() {
-    for (auto& clip : clip_.paths) workOut(clip);
+    isPrepared_ = isPrepared_ || workOut();
+    ++framesShown_;
+}
+
+bool Drawing::workOut() {
+    for (auto& clip : clip_.paths) makePoints(clip);
+    return true;
+}
+
+// A film shows each of its pictures a few times, so the first ones tell nothing.
+bool Drawing::standsStill() const {
+    constexpr int longEnough = 10;
+    return framesShown_ >= longEnough && blend_ == BlendMode::Over && takesLong();
 }
 
 void Drawing::draw(const PixelRows& band) const {
     QRect touched = band.area & area_;
     if (touched.isEmpty()) return;
     PixelRows rows = band.part(touched);
+    if (kept_) return drawKept(rows);
     if (paintDirectly(rows)) return;
 
     thread_local std::vector<uint32_t> memory;
@@ -187,6 +200,14 @@ void Drawing::draw(const PixelRows& band) const {
         paintOver(strip);
         blendStrip(strip, rows, blend_);
     }
+}
+
+void Drawing::drawKept(const PixelRows& rows) const {
+    const QPoint from = rows.area.topLeft() - area_.topLeft();
+    const auto put = isPaintedByQt() ? overRowLikeQt
+                                     : [](uint32_t* to, const uint32_t* from, int count) { overRow(to, from, count); };
+    for (int y = 0; y < rows.area.height(); ++y)
+        put(rows.at(rows.area.x(), rows.area.y() + y), pixelRow(*kept_, from.y() + y) + from.x(), rows.area.width());
 }
 
 void Drawing::blendStrip(const PixelRows& strip, const PixelRows& rows, BlendMode blend) const {
@@ -223,12 +244,11 @@ PictureDrawing::PictureDrawing(std::shared_ptr<const Image::Node> node, const QR
     }
 }
 
-bool PictureDrawing::isLike(const Drawing& other) const {
-    if (!Drawing::isLike(other)) return false;
-    const auto& same = static_cast<const PictureDrawing&>(other);
-    const bool wasDrawn = same.picture_.buffer != nullptr; // else there was no memory, and it is tried again
-    return wasDrawn && showsSamePicture(*node_, *same.node_) && source_ == same.source_ &&
-           transform_ == same.transform_ && weight_ == same.weight_ && sampling_ == same.sampling_;
+bool PictureDrawing::isLike(const Drawing& prepared) const {
+    if (!Drawing::isLike(prepared)) return false;
+    const auto& same = static_cast<const PictureDrawing&>(prepared);
+    return source_ == same.source_ && transform_ == same.transform_ && weight_ == same.weight_ &&
+           sampling_ == same.sampling_ && showsSamePicture(*node_, *same.node_);
 }
 
 void PictureDrawing::drawnFirst() {
@@ -237,8 +257,8 @@ void PictureDrawing::drawnFirst() {
     covered_ = area_;
 }
 
-void PictureDrawing::prepare() {
-    Drawing::prepare();
+bool PictureDrawing::workOut() {
+    Drawing::workOut();
     // An upright picture is filtered as it is, unless it becomes tiny. A turned one is halved until it nearly fits.
     const bool isQuick = sampling_ == Sampling::Quick,
                isScaled = !offset_ && (isQuick || sampling_ == Sampling::Smooth);
@@ -255,7 +275,7 @@ void PictureDrawing::prepare() {
     const bool isReduced = isQuick ? halvings[0] && halvings[1] : isFiltered && !halvings[0] && !halvings[1];
     picture_ = offset_ && !isCopied ? node_->raster() : node_->plainRaster(isCopied || isReduced);
     if (!picture_.buffer) covered_ = {};
-    if (!picture_.buffer || offset_) return;
+    if (!picture_.buffer || offset_) return picture_.buffer != nullptr;
     const bool isHard = sampling_ == Sampling::Nearest ||
                         (least >= 2 && picture_.buffer->attachments.others.contains(HardPixelsAttachment));
     if (!halvings[0] && !halvings[1]) {
@@ -268,6 +288,7 @@ void PictureDrawing::prepare() {
         covered_ = {};
     }
     if (sampler_ && isFiltered) sampler_->reduceWithin(area_);
+    return sampler_.has_value();
 }
 
 PixelBufferRef PictureDrawing::sole(const QRect& area) const {
@@ -335,16 +356,16 @@ ShapeDrawing::ShapeDrawing(const QPainterPath& path, const QPen& pen, const QTra
     setArea(path.controlPointRect().adjusted(-reach, -reach, reach, reach));
 }
 
-bool ShapeDrawing::isLike(const Drawing& other) const {
-    if (!Drawing::isLike(other)) return false;
-    const auto& same = static_cast<const ShapeDrawing&>(other);
+bool ShapeDrawing::isLike(const Drawing& prepared) const {
+    if (!Drawing::isLike(prepared)) return false;
+    const auto& same = static_cast<const ShapeDrawing&>(prepared);
     return path_ == same.path_ && brush_ == same.brush_ && pen_ == same.pen_ && transform_ == same.transform_ &&
            opacity_ == same.opacity_;
 }
 
-void ShapeDrawing::prepare() {
-    Drawing::prepare();
-    workOut(path_);
+bool ShapeDrawing::workOut() {
+    makePoints(path_);
+    return Drawing::workOut();
 }
 
 void ShapeDrawing::setArea(const QRectF& reach) {

@@ -17,8 +17,8 @@ struct Clip {
     std::vector<QPainterPath> paths;
 };
 
-// One recorded piece of drawing, in the coordinates of the canvas. It is prepared once, then draws itself into bands on
-// many threads.
+// One recorded piece of drawing, in the coordinates of the canvas. It is prepared, then draws itself into bands on many
+// threads; one that is like the last frame's leaves its place to that, which is prepared already.
 class Drawing {
 public:
     virtual ~Drawing() = default;
@@ -29,20 +29,32 @@ public:
     const QRect& covered() const { return covered_; }
     bool coversOpaquely() const { return coversOpaquely_; }
     BlendMode blend() const { return blend_; }
-    // Whether both draw the same; false also when only their pixels could tell.
-    virtual bool isLike(const Drawing& other) const;
+    // Whether it draws the same as one that was prepared; false also when only their pixels could tell.
+    virtual bool isLike(const Drawing& prepared) const;
 
     // Called when nothing is below it.
     virtual void drawnFirst() {}
-    // Works out on one thread what the bands share.
-    virtual void prepare();
+    // Works out on one thread what the bands share, unless that was done for the frame before.
+    void prepare();
     void draw(const PixelRows& band) const;
+
+    // Whether it has stood still for so long, while other things moved, that its pixels are worth their memory.
+    bool standsStill() const;
+    bool isKept() const { return kept_ != nullptr; }
+    // What it draws over nothing, of its area's size. It only puts that over what is below from now on.
+    void keep(PixelBufferRef pixels) { kept_ = std::move(pixels); }
 
     std::shared_ptr<DrawingCost> cost; // of whoever recorded it; may be null
 
 protected:
     Drawing(Clip clip, BlendMode blend);
 
+    // Works out what the bands share. False without memory: then it is tried again.
+    virtual bool workOut();
+    // Whether drawing takes longer than putting finished pixels there.
+    virtual bool takesLong() const { return true; }
+    // Whether Qt puts it over what is below, which rounds in a way of its own.
+    virtual bool isPaintedByQt() const { return true; }
     // Puts the drawing over the rows, without clip.
     virtual void paintOver(const PixelRows& rows) const = 0;
     // Puts the drawing's shape over the rows, all in opaque white.
@@ -56,7 +68,12 @@ protected:
     bool coversOpaquely_ = false;
 
 private:
+    void drawKept(const PixelRows& rows) const;
     void blendStrip(const PixelRows& strip, const PixelRows& rows, BlendMode blend) const;
+
+    bool isPrepared_ = false;
+    int framesShown_ = 0;
+    PixelBufferRef kept_;
 };
 
 // A picture on any place.
@@ -66,13 +83,15 @@ public:
     PictureDrawing(std::shared_ptr<const Image::Node> node, const QRectF& source, const QTransform& transform,
                    const DrawStyle& style, Clip clip);
 
-    bool isLike(const Drawing& other) const override;
+    bool isLike(const Drawing& prepared) const override;
     void drawnFirst() override;
-    void prepare() override;
     // The picture itself, when it lies pixel on pixel over exactly that area and nothing is to be done to it.
     PixelBufferRef sole(const QRect& area) const;
 
 protected:
+    bool workOut() override;
+    bool takesLong() const override { return !offset_ || !clip_.paths.empty(); }
+    bool isPaintedByQt() const override { return !clip_.paths.empty(); }
     void paintOver(const PixelRows& rows) const override;
     void paintWhite(const PixelRows& rows) const override;
     bool paintDirectly(const PixelRows& rows) const override;
@@ -96,10 +115,10 @@ public:
     ShapeDrawing(const QPainterPath& path, const QPen& pen, const QTransform& transform, const DrawStyle& style,
                  Clip clip);
 
-    bool isLike(const Drawing& other) const override;
-    void prepare() override;
+    bool isLike(const Drawing& prepared) const override;
 
 protected:
+    bool workOut() override;
     void paintOver(const PixelRows& rows) const override;
     bool paintDirectly(const PixelRows& rows) const override;
 

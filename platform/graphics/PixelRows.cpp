@@ -24,8 +24,16 @@ inline uint32_t times256(uint32_t pixel, uint32_t factor) {
     return redBlue | alphaGreen;
 }
 
+inline uint32_t times255LikeQt(uint32_t pixel, uint32_t factor) {
+    uint32_t redBlue = (pixel & 0xff00ff) * factor, alphaGreen = (pixel >> 8 & 0xff00ff) * factor;
+    redBlue = (redBlue + (redBlue >> 8 & 0xff00ff) + 0x800080) >> 8 & 0xff00ff;
+    alphaGreen = (alphaGreen + (alphaGreen >> 8 & 0xff00ff) + 0x800080) & 0xff00ff00;
+    return redBlue | alphaGreen;
+}
+
 // Most graphics are wholly clear or wholly opaque for long stretches, which are skipped and copied.
-VELA_VECTORIZED void overOpaque(uint32_t* __restrict to, const uint32_t* __restrict from, int count) {
+template <uint32_t (*times)(uint32_t pixel, uint32_t factor)>
+[[gnu::always_inline]] inline void over(uint32_t* __restrict to, const uint32_t* __restrict from, int count) {
     constexpr int stretch = 64;
     for (int start = 0; start < count; start += stretch) {
         int end = count < start + stretch ? count : start + stretch;
@@ -35,9 +43,17 @@ VELA_VECTORIZED void overOpaque(uint32_t* __restrict to, const uint32_t* __restr
         if (all >> 24 == 255) {
             for (int i = start; i < end; ++i) to[i] = from[i];
         } else {
-            for (int i = start; i < end; ++i) to[i] = from[i] + times255(to[i], 255 - (from[i] >> 24));
+            for (int i = start; i < end; ++i) to[i] = from[i] + times(to[i], 255 - (from[i] >> 24));
         }
     }
+}
+
+VELA_VECTORIZED void overOpaque(uint32_t* __restrict to, const uint32_t* __restrict from, int count) {
+    over<times255>(to, from, count);
+}
+
+VELA_VECTORIZED void overOpaqueLikeQt(uint32_t* __restrict to, const uint32_t* __restrict from, int count) {
+    over<times255LikeQt>(to, from, count);
 }
 
 VELA_VECTORIZED void overFaded(uint32_t* __restrict to, const uint32_t* __restrict from, int count, uint32_t weight) {
@@ -78,6 +94,10 @@ void overRow(uint32_t* to, const uint32_t* from, int count, int weight) {
         overOpaque(to, from, count);
     else if (weight > 0)
         overFaded(to, from, count, uint32_t(weight));
+}
+
+void overRowLikeQt(uint32_t* to, const uint32_t* from, int count) {
+    overOpaqueLikeQt(to, from, count);
 }
 
 void mixRow(uint32_t* to, const uint32_t* from, int count, int weight) {

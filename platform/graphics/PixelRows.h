@@ -39,6 +39,8 @@ void clearRow(uint32_t* to, int count);
 void copyRow(uint32_t* to, const uint32_t* from, int count);
 // from * weight over to.
 void overRow(uint32_t* to, const uint32_t* from, int count, int weight = 256);
+// from over to as Qt rounds it, which differs by one now and then.
+void overRowLikeQt(uint32_t* to, const uint32_t* from, int count);
 // from * weight + to * (1 - weight).
 void mixRow(uint32_t* to, const uint32_t* from, int count, int weight);
 void scaleRow(uint32_t* pixels, int count, int weight);

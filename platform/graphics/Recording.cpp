@@ -32,6 +32,10 @@ void prepareAndCharge(Drawing& drawing) {
     charge(drawing, hostTime() - begin - (chargedByThisThread - chargedBefore));
 }
 
+int64_t pixelsOf(const QRect& area) {
+    return int64_t(area.width()) * area.height();
+}
+
 // Whether the picture can be handed out in place of a copy. A part of a larger one can't: its last row is cut short.
 bool canStandFor(const PixelBuffer& picture, const PixelBuffer& target) {
     constexpr uintptr_t rowAlignment = 64;
@@ -137,19 +141,44 @@ PixelBufferRef Recording::draw(const QRect& area, std::shared_ptr<PixelBuffer> t
     const QVariant mark = target ? target->attachments.others.take(SpareBufferAttachment) : QVariant();
     const auto latest = mark.value<std::shared_ptr<LatestDrawing>>();
     if (!latest) return carryOut(area, target, !target);
-    const auto isLike = [](auto& a, auto& b) { return a->isLike(*b); };
-    const PixelBufferRef before = latest->picture.lock();
-    if (before && before->size() == area.size() && std::ranges::equal(drawings_, latest->drawings, isLike))
-        return before;
-    const PixelBufferRef picture = carryOut(area, target, true);
+    bool isSame = drawings_.size() == latest->drawings.size();
+    for (size_t i = 0; i < std::min(drawings_.size(), latest->drawings.size()); ++i) {
+        auto &drawing = drawings_[i], &before = latest->drawings[i];
+        if (drawing->isLike(*before)) {
+            before->cost = drawing->cost;
+            drawing.swap(before);
+        } else {
+            isSame = false;
+        }
+    }
+    PixelBufferRef picture = latest->picture.lock();
+    if (!isSame || !picture || picture->size() != area.size()) picture = carryOut(area, target, true);
     *latest = {std::move(drawings_), picture};
     return picture;
 }
 
-PixelBufferRef Recording::carryOut(const QRect& area, std::shared_ptr<PixelBuffer> target, bool isSpare) {
+// What stands still is drawn once more, by itself.
+void Recording::prepare(const QRect& area) {
+    constexpr int mostKept = 4; // times the area
+    int64_t room = mostKept * pixelsOf(area);
     for (auto& drawing : drawings_) {
-        if (drawing->area().intersects(area)) prepareAndCharge(*drawing);
+        if (!drawing->area().intersects(area)) continue;
+        prepareAndCharge(*drawing);
+        if (!drawing->standsStill() || (room -= pixelsOf(drawing->area())) < 0 || drawing->isKept()) continue;
+        const auto pixels = PixelBuffer::create(drawing->area().size());
+        if (!pixels) continue;
+        const PixelRows all{pixels->bytes(), pixels->bytesPerRow(), drawing->area()};
+        forBands(drawing->area(), [&](const QRect& band) {
+            const PixelRows rows = all.part(band);
+            for (int y = band.top(); y <= band.bottom(); ++y) clearRow(rows.at(band.x(), y), band.width());
+            drawing->draw(rows);
+        });
+        drawing->keep(pixels);
     }
+}
+
+PixelBufferRef Recording::carryOut(const QRect& area, std::shared_ptr<PixelBuffer> target, bool isSpare) {
+    prepare(area);
     if (isSpare && target && drawings_.empty()) return blankFor(target);
     if (isSpare && !drawings_.empty()) {
         auto* lowest = dynamic_cast<PictureDrawing*>(drawings_.front().get());

@@ -38,6 +38,7 @@ public:
     static int bandPixels;
 
 private:
+    void prepare(const QRect& area);
     // `isSpare`: whether another picture may be answered.
     PixelBufferRef carryOut(const QRect& area, std::shared_ptr<PixelBuffer> target, bool isSpare);
     using Efforts = std::vector<std::atomic<uint64_t>>; // nanoseconds of all processors, for each drawing

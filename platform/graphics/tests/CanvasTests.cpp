@@ -285,6 +285,53 @@ TEST(Canvas, IsDrawnAgainWhenThereWasNoMemory) {
     EXPECT_GT(difference(show(), without), 0);
 }
 
+// The pixels of what stands still are kept, and put over whatever moves below.
+TEST(Canvas, WhatStandsStillLooksAsIfItWereDrawnAnew) {
+    const Image opaque = sample({500, 400}), soft = sample({300, 200}, 3, true);
+    const struct {
+        const char* name;
+        std::function<void(Canvas&)> draw;
+    } cases[] = {
+        {"smaller", [&](Canvas& c) { c.drawImage(opaque, QRectF(20.3, 10.4, 77.7, 61.9)); }},
+        {"larger and faded", [&](Canvas& c) { c.drawImage(soft, QRectF(10.5, 5, 301.3, 170), {.opacity = 0.6}); }},
+        {"turned",
+         [&](Canvas& c) {
+             c.concat(QTransform().translate(160, 90).rotate(17));
+             c.drawImage(soft, QRectF(-90, -60, 180, 120));
+         }},
+        {"clipped",
+         [&](Canvas& c) {
+             c.clip(circle({20.2, 10.7, 200, 150}));
+             c.clip(circle({60, 30, 200, 140}));
+             c.drawImage(soft);
+         }},
+        {"shapes",
+         [&](Canvas& c) {
+             c.fill(circle({10.2, 10.7, 180, 130}), QColor(200, 100, 30, 150));
+             c.fill(QRectF(30.5, 60.2, 100, 50), Qt::white, {.opacity = 0.3});
+             c.stroke(circle({90, 40, 200, 100}), QPen(QColor(0, 90, 255, 199), 7.5));
+         }},
+        {"gradients", [&](Canvas& c) {
+             QLinearGradient linear(0, 0, 300, 180);
+             linear.setStops({{0, QColor(255, 0, 90, 20)}, {1, QColor(0, 90, 255, 240)}});
+             c.fill(QRectF(0, 0, 320, 90), linear);
+             QRadialGradient radial(160, 130, 60);
+             radial.setStops({{0, Qt::white}, {1, Qt::transparent}});
+             c.fill(circle({80, 80, 160, 95}), radial, {.opacity = 0.8});
+         }}};
+    for (const auto& [name, draw] : cases) {
+        const QVariant mark = makeSpareMark();
+        for (int frame = 0; frame < 14; ++frame) {
+            const auto drawAll = [&, &draw = draw](Canvas& canvas) {
+                canvas.drawImage(sample({320, 180}, frame, frame % 3 == 0));
+                draw(canvas);
+            };
+            ASSERT_EQ(difference(drawnOnSpare({320, 180}, drawAll, mark), drawn({320, 180}, drawAll)), 0)
+                << name << ", frame " << frame;
+        }
+    }
+}
+
 TEST(Canvas, IsNotDrawnAgainWhileNothingChanges) {
     const Image logo = sample({40, 30}, 2, true), other = sample({40, 30}, 2, true);
     struct Look {
