@@ -241,7 +241,7 @@ void Canvas::endGroup() {
     if (isPlain(style) && drawn->isAllOver()) return state_->recording().append(std::move(*drawn));
     QRect area = drawn->area();
     if (area.isEmpty()) return;
-    Image image(std::make_shared<RecordingNode>(std::move(drawn), area));
+    Image image(std::make_shared<RecordingNode>(std::move(drawn), area, true));
     for (auto& filter : style.filters) image = image.filtered(filter);
     state_->recording().add(image.drawing({}, {.opacity = style.opacity, .blend = style.blend}, state_->pen.clip));
 }

@@ -20,19 +20,31 @@ Raster BufferNode::plainRaster(bool readsVideo) const {
 
 bool showsSamePicture(const Image::Node& a, const Image::Node& b) {
     if (&a == &b) return true;
+    const auto* group = dynamic_cast<const RecordingNode*>(&a);
+    const auto* other = dynamic_cast<const RecordingNode*>(&b);
+    if (group && other) return group->isLike(*other);
     const auto *first = dynamic_cast<const BufferNode*>(&a), *second = dynamic_cast<const BufferNode*>(&b);
     return first && second && first->buffer() == second->buffer();
 }
 
-RecordingNode::RecordingNode(std::unique_ptr<Recording> recording, const QRect& extent)
-    : Node(extent), recording_(std::move(recording)), isOpaque_(recording_->isOpaque(extent)) {}
+RecordingNode::RecordingNode(std::unique_ptr<Recording> recording, const QRect& extent, bool isComparable)
+    : Node(extent),
+      isComparable_(isComparable),
+      recording_(std::move(recording)),
+      isOpaque_(recording_->isOpaque(extent)) {}
 
 RecordingNode::~RecordingNode() = default;
+
+bool RecordingNode::isLike(const RecordingNode& drawn) const {
+    if (!isComparable_ || !drawn.isComparable_ || extent() != drawn.extent()) return false;
+    const std::scoped_lock lock(mutex_, drawn.mutex_);
+    return drawn.raster_.buffer && recording_->isLike(*drawn.recording_);
+}
 
 Raster RecordingNode::make() const {
     if (!charge_.isCovered()) return {};
     auto buffer = recording_->draw(extent());
-    if (buffer) recording_.reset();
+    if (buffer && !isComparable_) recording_.reset();
     return {buffer, extent().topLeft()};
 }
 

@@ -69,15 +69,18 @@ private:
 // A drawing that is carried out when somebody looks at it.
 class RecordingNode : public Image::Node {
 public:
-    RecordingNode(std::unique_ptr<Recording> recording, const QRect& extent);
+    // One that comes anew with each frame can be compared with the last one: then it keeps what it was drawn from.
+    RecordingNode(std::unique_ptr<Recording> recording, const QRect& extent, bool isComparable = false);
     ~RecordingNode() override;
     bool isOpaque() const override { return isOpaque_; }
+    bool isLike(const RecordingNode& drawn) const;
 
 protected:
     Raster make() const override;
 
 private:
-    mutable std::unique_ptr<Recording> recording_; // gone when it is drawn
+    const bool isComparable_;
+    mutable std::unique_ptr<Recording> recording_; // else gone when it is drawn
     const bool isOpaque_;
     const PictureBudget::Charge charge_{extent().size()};
 };

@@ -112,6 +112,10 @@ bool Recording::isAllOver() const {
     return std::ranges::all_of(drawings_, [](auto& drawing) { return drawing->blend() == BlendMode::Over; });
 }
 
+bool Recording::isLike(const Recording& drawn) const {
+    return std::ranges::equal(drawings_, drawn.drawings_, [](auto& a, auto& b) { return a->isLike(*b); });
+}
+
 bool Recording::isOpaque(const QRect& area) const {
     bool isOpaque = false;
     for (auto& drawing : drawings_) {

@@ -20,6 +20,8 @@ public:
     bool isAllOver() const;
     // What any of the drawings touches.
     QRect area() const;
+    // Whether it draws the same as one that was drawn.
+    bool isLike(const Recording& drawn) const;
     // Whether all of the area is known to end up opaque.
     bool isOpaque(const QRect& area) const;
 

@@ -340,13 +340,19 @@ TEST(Canvas, IsNotDrawnAgainWhileNothingChanges) {
         QColor color = Qt::red;
         QString title = "Title";
         int count = 1;
+        double height = 100;
     };
     const auto draw = [](const Look& look, const QVariant& mark) {
         const auto drawing = [&](Canvas& canvas) {
             canvas.fill(QRectF(0, 0, 99, 50), look.color);
             for (int i = 0; i < look.count; ++i)
                 canvas.drawImage(look.picture, QRectF(look.x + 60 * i, 10, 80, 60), {.opacity = look.opacity});
+            canvas.beginGroup({.opacity = 0.9});
             canvas.drawText({.string = look.title}, {10, 100, 200, 40});
+            canvas.beginGroup({.blend = BlendMode::Add});
+            canvas.fill(QRectF(250, look.height, 50, 50), Qt::green);
+            canvas.endGroup();
+            canvas.endGroup();
         };
         return drawnOnSpare({320, 180}, drawing, mark);
     };
@@ -361,7 +367,8 @@ TEST(Canvas, IsNotDrawnAgainWhileNothingChanges) {
     PixelBufferRef shown = show(first);
     EXPECT_EQ(show(first), shown);
     for (const Look& next : {Look{other}, Look{logo, 0.25}, Look{logo, 0, 0.5}, Look{logo, 0, 1, Qt::blue},
-                             Look{logo, 0, 1, Qt::red, "Titel"}, Look{logo, 0, 1, Qt::red, "Title", 2}, first}) {
+                             Look{logo, 0, 1, Qt::red, "Titel"}, Look{logo, 0, 1, Qt::red, "Title", 2},
+                             Look{logo, 0, 1, Qt::red, "Title", 1, 99}, first}) {
         const PixelBufferRef changed = show(next);
         EXPECT_NE(changed, shown);
         EXPECT_EQ(show(next), changed);
