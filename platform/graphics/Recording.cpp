@@ -67,12 +67,17 @@ void copyVideo(const PixelBuffer& from, PixelBuffer& to, const QRect& band) {
     }
 }
 
-// On all processors.
-void forBands(const QRect& area, const std::function<void(const QRect& band)>& body) {
+// For a small picture nobody else is woken up.
+int helpersFor(const QRect& area) {
+    return pixelsOf(area) < 300'000 ? 0 : allHelpers;
+}
+
+void forBands(const QRect& area, const std::function<void(const QRect& band)>& body, int helpers) {
     if (area.isEmpty()) return;
     const int height = std::clamp(Recording::bandPixels / area.width(), 8, area.height() + 8) & ~1;
     parallelFor((area.height() + height - 1) / height,
-                [&](int band) { body(QRect(area.x(), area.y() + band * height, area.width(), height) & area); });
+                [&](int band) { body(QRect(area.x(), area.y() + band * height, area.width(), height) & area); },
+                helpers);
 }
 
 // The latest that was needed, as long as somebody holds it: a show on which nothing is on air clears no frame.
@@ -93,6 +98,7 @@ PixelBufferRef blankFor(const std::shared_ptr<PixelBuffer>& target) {
 struct LatestDrawing {
     std::vector<std::unique_ptr<Drawing>> drawings;
     std::weak_ptr<const PixelBuffer> picture;
+    uint64_t work = 0;
 };
 
 QVariant makeSpareMark() {
@@ -155,9 +161,10 @@ PixelBufferRef Recording::draw(const QRect& area, std::shared_ptr<PixelBuffer> t
             isSame = false;
         }
     }
+    work_ = latest->work;
     PixelBufferRef picture = latest->picture.lock();
     if (!isSame || !picture || picture->size() != area.size()) picture = carryOut(area, target, true);
-    *latest = {std::move(drawings_), picture};
+    *latest = {std::move(drawings_), picture, work_};
     return picture;
 }
 
@@ -172,11 +179,12 @@ void Recording::prepare(const QRect& area) {
         const auto pixels = PixelBuffer::create(drawing->area().size());
         if (!pixels) continue;
         const PixelRows all{pixels->bytes(), pixels->bytesPerRow(), drawing->area()};
-        forBands(drawing->area(), [&](const QRect& band) {
+        const auto draw = [&](const QRect& band) {
             const PixelRows rows = all.part(band);
             for (int y = band.top(); y <= band.bottom(); ++y) clearRow(rows.at(band.x(), y), band.width());
             drawing->draw(rows);
-        });
+        };
+        forBands(drawing->area(), draw, helpersFor(drawing->area()));
         drawing->keep(pixels);
     }
 }
@@ -203,7 +211,7 @@ PixelBufferRef Recording::carryOut(const QRect& area, std::shared_ptr<PixelBuffe
 
 // Only what lies over the video is drawn and converted. All the rest is copied as it came; it becomes BGRA when
 // somebody asks for that. Both ways lead to the same colours, since BGRA tells more shades than video.
-PixelBufferRef Recording::drawOverVideo(const PixelBufferRef& video, const std::shared_ptr<PixelBuffer>& target) const {
+PixelBufferRef Recording::drawOverVideo(const PixelBufferRef& video, const std::shared_ptr<PixelBuffer>& target) {
     const QRect area({}, video->size());
     const auto result = PixelBuffer::create(video->size(), video->format());
     if (!result) return nullptr;
@@ -223,21 +231,28 @@ PixelBufferRef Recording::drawOverVideo(const PixelBufferRef& video, const std::
     });
     target->attachments.opaque = true;
     const PixelMaker makePixels = [video, target, rest = QRegion(area) - drawn] {
-        forBands(rest.boundingRect(), [&](const QRect& band) {
+        const auto read = [&](const QRect& band) {
             for (const QRect& part : rest& band)
                 readPixels(*video, part, target->row(part.y()) + 4 * part.x(), target->bytesPerRow());
-        });
+        };
+        forBands(rest.boundingRect(), read, helpersFor(rest.boundingRect()));
         return target;
     };
     result->attachments.others.insert(PixelMakerAttachment, QVariant::fromValue(makePixels));
     return result;
 }
 
-void Recording::drawBands(const QRect& area,
-                          const std::function<void(const QRect& band, Efforts& efforts)>& draw) const {
+void Recording::drawBands(const QRect& area, const std::function<void(const QRect& band, Efforts& efforts)>& draw) {
+    constexpr uint64_t share = 2'000'000; // of one thread: an eighth of a frame at 60 a second
+    const uint64_t expected = work_.exchange(0);
     Efforts efforts(drawings_.size());
     const uint64_t begin = hostTime();
-    forBands(area, [&](const QRect& band) { draw(band, efforts); });
+    const auto measure = [&](const QRect& band) {
+        const uint64_t begin = hostTime();
+        draw(band, efforts);
+        work_ += hostTime() - begin;
+    };
+    forBands(area, measure, expected ? int(expected / share) : helpersFor(area));
     const double elapsed = double(hostTime() - begin), total = std::accumulate(efforts.begin(), efforts.end(), 1.0);
     for (size_t i = 0; i < drawings_.size(); ++i) charge(*drawings_[i], uint64_t(elapsed * double(efforts[i]) / total));
 }

@@ -44,12 +44,13 @@ private:
     // `isSpare`: whether another picture may be answered.
     PixelBufferRef carryOut(const QRect& area, std::shared_ptr<PixelBuffer> target, bool isSpare);
     using Efforts = std::vector<std::atomic<uint64_t>>; // nanoseconds of all processors, for each drawing
-    PixelBufferRef drawOverVideo(const PixelBufferRef& video, const std::shared_ptr<PixelBuffer>& target) const;
-    void drawBands(const QRect& area, const std::function<void(const QRect& band, Efforts& efforts)>& draw) const;
+    PixelBufferRef drawOverVideo(const PixelBufferRef& video, const std::shared_ptr<PixelBuffer>& target);
+    void drawBands(const QRect& area, const std::function<void(const QRect& band, Efforts& efforts)>& draw);
     void drawBand(const PixelRows& band, Efforts& efforts) const;
 
     QRect limit_;
     std::vector<std::unique_ptr<Drawing>> drawings_;
+    std::atomic<uint64_t> work_ = 0; // nanoseconds that the bands took, at first those of the frame before; 0: unknown
 };
 
 } // namespace vela

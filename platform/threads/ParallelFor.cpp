@@ -1,5 +1,6 @@
 #include "platform/threads/ParallelFor.h"
 
+#include "platform/threads/HostClock.h"
 #include "platform/threads/InheritPriority.h"
 #include "platform/threads/Processors.h"
 #include "platform/threads/RealtimeKit.h"
@@ -20,6 +21,7 @@ struct Job {
     const int count;
     void* const body;
     void (*const call)(void*, int);
+    std::atomic<int> callsLeft; // of helpers
     const bool isUrgent = isThreadUrgent();
     std::atomic<int> next{0};
     int helpers = 0; // under the team's mutex
@@ -30,10 +32,6 @@ struct Job {
         const int index = next.fetch_add(1, std::memory_order_relaxed);
         if (index < count) call(body, index);
         return index < count;
-    }
-    void work() {
-        while (doNext()) {
-        }
     }
     bool hasWork() const { return next.load(std::memory_order_relaxed) < count; }
 };
@@ -55,7 +53,12 @@ public:
             if (job.isUrgent) ++urgentArrivals_;
         }
         callHelpers(job);
-        job.work();
+        constexpr uint64_t patience = 2'000'000; // nanoseconds
+        for (const uint64_t begin = hostTime(); job.doNext();) {
+            if (job.callsLeft > 0 || hostTime() - begin < patience) continue;
+            job.callsLeft = allHelpers;
+            callHelpers(job);
+        }
         std::unique_lock lock(mutex_);
         std::erase(jobs_, &job);
         job.helpersLeft.wait(lock, [&] { return job.helpers == 0; });
@@ -64,8 +67,8 @@ public:
 private:
     // Each of them calls two more, as long as there is work: a short job is done before many have woken up, which takes
     // longer than the job.
-    void callHelpers(const Job& job) {
-        for (int i = 0; i < 2 && job.hasWork(); ++i) wanted_.notify_one();
+    void callHelpers(Job& job) {
+        for (int i = 0; i < 2 && job.hasWork() && job.callsLeft > 0; ++i, --job.callsLeft) wanted_.notify_one();
     }
 
     void help() {
@@ -103,9 +106,10 @@ private:
 
 } // namespace
 
-void parallelForRaw(int count, void* body, void (*call)(void* body, int index)) {
-    Job job{count, body, call};
-    if (count <= 1) return job.work();
+void parallelForRaw(int count, void* body, void (*call)(void* body, int index), int helpers) {
+    if (count == 1) call(body, 0);
+    if (count <= 1) return;
+    Job job{count, body, call, helpers};
     static Team* team = new Team; // its threads may run until the process ends
     team->run(job);
 }

@@ -54,6 +54,18 @@ TEST(ParallelFor, HelpersGoBeforeOrdinaryWorkAndBehindSound) {
     EXPECT_EQ(wrong, 0);
 }
 
+TEST(ParallelFor, HelpersComeWhenLittleWorkTurnsOutToBeMuch) {
+    if (processorCount() < 2) GTEST_SKIP() << "there are no helpers";
+    const auto caller = std::this_thread::get_id();
+    std::atomic<int> helped = 0;
+    const auto body = [&](int) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        helped += std::this_thread::get_id() != caller;
+    };
+    parallelFor(1000, body, 0);
+    EXPECT_GT(helped, 0);
+}
+
 TEST(ParallelFor, HelpersLeaveOtherWorkForAnUrgentThread) {
     if (processorCount() < 2) GTEST_SKIP() << "there are no helpers";
     const auto wait = [](const auto& isOver) {
