@@ -3,7 +3,9 @@
 #include "platform/frames/Vectorized.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <list>
 
 namespace vela {
 
@@ -32,6 +34,25 @@ VELA_VECTORIZED void addRows(const uint8_t* __restrict upper, int16_t upperWeigh
                              int16_t lowerWeight, int16_t* __restrict sums, int count) {
     for (int i = 0; i < count; ++i)
         sums[i] += weighed(centred(upper[i]), upperWeight) + weighed(centred(lower[i]), lowerWeight);
+}
+
+VELA_VECTORIZED void addFourRows(const uint8_t* __restrict first, const uint8_t* __restrict second,
+                                 const uint8_t* __restrict third, const uint8_t* __restrict fourth,
+                                 const int16_t* weights, int16_t* __restrict sums, int count) {
+    const int16_t a = weights[0], b = weights[1], c = weights[2], d = weights[3];
+    for (int i = 0; i < count; ++i)
+        sums[i] += weighed(centred(first[i]), a) + weighed(centred(second[i]), b) + weighed(centred(third[i]), c) +
+                   weighed(centred(fourth[i]), d);
+}
+
+// Four at a time, as long as there are so many: the sums are read and written for each time. `rowAt` answers the row
+// for a weight's number.
+template <typename RowAt>
+void addAllRows(const RowAt& rowAt, const int16_t* weights, int length, int16_t* sums, int count) {
+    int tap = 0;
+    for (; tap + 4 <= length; tap += 4)
+        addFourRows(rowAt(tap), rowAt(tap + 1), rowAt(tap + 2), rowAt(tap + 3), weights + tap, sums, count);
+    for (; tap < length; tap += 2) addRows(rowAt(tap), weights[tap], rowAt(tap + 1), weights[tap + 1], sums, count);
 }
 
 VELA_VECTORIZED void joinPlanes(const int16_t* __restrict luma, const int16_t* __restrict colors,
@@ -106,39 +127,57 @@ Reducer::Taps::Taps(const Axis& axis, int from, int count, int copies, int whole
     }
 }
 
+std::shared_ptr<const Reducer::Taps> Reducer::taps(const Axis& axis, int from, int count, int copies, int whole) {
+    constexpr size_t most = 32;
+    struct Known {
+        Axis axis;
+        std::array<int, 4> numbers;
+        std::shared_ptr<const Taps> taps;
+    };
+    thread_local std::list<Known> latest;
+    const std::array numbers{from, count, copies, whole};
+    const auto known =
+        std::ranges::find_if(latest, [&](const Known& one) { return one.axis == axis && one.numbers == numbers; });
+    if (known != latest.end())
+        latest.splice(latest.begin(), latest, known);
+    else
+        latest.push_front({axis, numbers, std::make_shared<const Taps>(axis, from, count, copies, whole)});
+    if (latest.size() > most) latest.pop_back();
+    return latest.front().taps;
+}
+
 Reducer::Reducer(PixelBufferRef picture, const Axis& horizontal, const Axis& vertical, const QRect& area)
     : picture_(std::move(picture)),
       origin_(area.topLeft()),
-      columns_(horizontal, area.x(), area.width(), 4, 1 << 15),
-      rows_(vertical, area.y(), area.height(), 1, 1 << (7 + fractionBits)) {
+      columns_(taps(horizontal, area.x(), area.width(), 4, 1 << 15)),
+      rows_(taps(vertical, area.y(), area.height(), 1, 1 << (7 + fractionBits))) {
     if (picture_->format() == PixelFormat::NV12) colors_.emplace(*picture_);
 }
 
 // The rows are mixed first, where the pixels lie side by side in memory; then what is left of them.
 void Reducer::fetch(int x, int y, int count, uint32_t* to) const {
     const size_t column = size_t(x - origin_.x()), row = size_t(y - origin_.y());
-    const int* first = &columns_.first[column];
+    const int* first = &columns_->first[column];
     const auto [least, right] = std::minmax(first[0], first[count - 1]);
     const int left = colors_ ? least & ~1 : least;
-    const int wanted = 4 * (right - left) + columns_.length; // channels; those beyond the picture have no weight
+    const int wanted = 4 * (right - left) + columns_->length; // channels; those beyond the picture have no weight
     const int present = std::min(wanted, 4 * (picture_->width() - left));
 
     thread_local std::vector<int16_t> memory;
     memory.assign(size_t(wanted + (lanes + 4) * count), 0);
     int16_t *mixed = memory.data(), *sums = mixed + wanted, *channels = sums + lanes * count;
-    const int16_t* rowWeights = &rows_.weights[row * size_t(rows_.length)];
+    const int16_t* rowWeights = &rows_->weights[row * size_t(rows_->length)];
     const auto pixels = [&](int tap) {
-        return picture_->row(std::min(rows_.first[row] + tap, picture_->height() - 1)) + 4 * left;
+        return picture_->row(std::min(rows_->first[row] + tap, picture_->height() - 1)) + 4 * left;
     };
     if (colors_)
         mixVideo(left, present / 4, row, mixed);
     else
-        for (int tap = 0; tap < rows_.length; tap += 2)
-            addRows(pixels(tap), rowWeights[tap], pixels(tap + 1), rowWeights[tap + 1], mixed, present);
+        addAllRows(pixels, rowWeights, rows_->length, mixed, present);
 
-    const int16_t* weights = &columns_.weights[column * size_t(columns_.length)];
-    for (int done = 0; done < columns_.length; done += lanes)
-        addColumns(mixed + done, first, left, weights + done, columns_.length, sums, count);
+    const int16_t* weights = &columns_->weights[column * size_t(columns_->length)];
+    for (int done = 0; done < columns_->length; done += lanes)
+        addColumns(mixed + done, first, left, weights + done, columns_->length, sums, count);
     finish(sums, channels, to, count, picture_->format() == PixelFormat::BGRA ? 0 : 255);
     if (colors_) colors_->convert(to, count);
 }
@@ -150,16 +189,14 @@ void Reducer::mixVideo(int left, int count, size_t row, int16_t* mixed) const {
     thread_local std::vector<int16_t> memory;
     memory.assign(size_t(2 * even), 0);
     int16_t *luma = memory.data(), *colors = luma + even;
-    const int16_t* weights = &rows_.weights[row * size_t(rows_.length)];
-    const auto rowAt = [&](int tap) { return std::min(rows_.first[row] + tap, picture_->height() - 1); };
-    const auto colorsAt = [&](int y) {
-        return picture_->plane(1).data + size_t(y / 2) * size_t(picture_->plane(1).bytesPerRow) + left;
+    const int16_t* weights = &rows_->weights[row * size_t(rows_->length)];
+    const auto rowAt = [&](int tap) { return std::min(rows_->first[row] + tap, picture_->height() - 1); };
+    const auto lumaAt = [&](int tap) { return picture_->row(rowAt(tap)) + left; };
+    const auto colorsAt = [&](int tap) {
+        return picture_->plane(1).data + size_t(rowAt(tap) / 2) * size_t(picture_->plane(1).bytesPerRow) + left;
     };
-    for (int tap = 0; tap < rows_.length; tap += 2) {
-        const int upper = rowAt(tap), lower = rowAt(tap + 1);
-        addRows(picture_->row(upper) + left, weights[tap], picture_->row(lower) + left, weights[tap + 1], luma, count);
-        addRows(colorsAt(upper), weights[tap], colorsAt(lower), weights[tap + 1], colors, even);
-    }
+    addAllRows(lumaAt, weights, rows_->length, luma, count);
+    addAllRows(colorsAt, weights, rows_->length, colors, even);
     joinPlanes(luma, colors, mixed, count);
 }
 

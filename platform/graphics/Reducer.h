@@ -3,6 +3,7 @@
 #include "platform/frames/PixelConversion.h"
 
 #include <QRect>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -16,6 +17,7 @@ public:
     struct Axis {
         double step, start;    // the target's coordinate times `step`, plus `start`, is the picture's
         int smallest, largest; // the pixels that may be read
+        bool operator==(const Axis&) const = default;
     };
     // `area` are the pixels of the target that will be asked for. The picture is BGRA, BGRX or NV12.
     Reducer(PixelBufferRef picture, const Axis& horizontal, const Axis& vertical, const QRect& area);
@@ -32,13 +34,15 @@ private:
         std::vector<int> first;
         std::vector<int16_t> weights;
     };
+    // Each thread keeps its latest: a film is drawn at the same place for many frames.
+    static std::shared_ptr<const Taps> taps(const Axis& axis, int from, int count, int copies, int whole);
 
     void mixVideo(int left, int count, size_t row, int16_t* mixed) const;
 
     PixelBufferRef picture_;
     std::optional<VideoColors> colors_; // of video
     QPoint origin_;
-    Taps columns_, rows_;
+    std::shared_ptr<const Taps> columns_, rows_;
 };
 
 } // namespace vela
