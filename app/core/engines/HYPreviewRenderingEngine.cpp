@@ -70,8 +70,9 @@ void HYPreviewRenderingEngine::addSettingToRenderOfflineOnRenderThread(const Ref
 
 void HYPreviewRenderingEngine::performRenderTasks() {
     std::lock_guard lock(stateMutex_);
-    isPassRequested_ = renderingIsRunning_;
-    stateChanged_.notify_all();
+    const bool hasWork = nextPreview_ || preview_ || !renderOfflineOnceQueue_.empty();
+    isPassRequested_ = renderingIsRunning_ && hasWork;
+    if (isPassRequested_) stateChanged_.notify_all();
 }
 
 void HYPreviewRenderingEngine::pauseRenderingWaitUntilPaused(bool wait, double timeout) {

@@ -27,7 +27,8 @@ public:
     Ref<HYVideoLayerSetting> preview() const;
     // In one of the next passes, also when the engine is started only later. The variant is held weakly.
     void addSettingToRenderOfflineOnRenderThread(const Ref<HYVideoLayerSetting>& setting);
-    // Asks the thread for a pass and returns. Requests that come while it is busy make one pass.
+    // Asks the thread for a pass, if there is a variant to draw, and returns. Requests that come while it is busy make
+    // one pass.
     void performRenderTasks();
 
     // Counted: each viewer unpauses when it appears and pauses when it goes, and the last one to go stops the drawing.
