@@ -64,6 +64,7 @@ void HYRenderingEngine::notifyDelegatesWithFrame(const PixelBufferRef& frame, co
     {
         std::lock_guard lock(mutex_);
         latestFrame_.swap(before);
+        if (before != frame) hasNews_ = true;
         hasCursorChanged = std::exchange(latestCursor_, cursor) != cursor;
     }
     if (hasCursorChanged) {
@@ -72,7 +73,8 @@ void HYRenderingEngine::notifyDelegatesWithFrame(const PixelBufferRef& frame, co
                 for (const auto& delegate : self->delegates_.all()) delegate->didChangeCursor(*self, cursor);
         });
     }
-    if (framesOnTheirWay_ >= mostFramesOnTheirWay || delegates_.isEmpty()) return;
+    if (!hasNews_ || framesOnTheirWay_ >= mostFramesOnTheirWay || delegates_.isEmpty()) return;
+    hasNews_ = false;
     ++framesOnTheirWay_;
     frameQueue_.async([weak = weakOf(this), frame] {
         const auto self = weak.lock();

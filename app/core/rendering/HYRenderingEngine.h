@@ -19,7 +19,8 @@ using CursorName = std::optional<QString>;
 class HYRenderingEngineDelegate {
 public:
     virtual ~HYRenderingEngineDelegate() = default;
-    // On the engine's frame queue, in order. Frames are left out while the delegates are several frames behind.
+    // For each new picture, on the engine's frame queue, in order. Some are left out while the delegates are several
+    // behind, but never the latest.
     virtual void didRenderFrame(HYRenderingEngine&, const PixelBufferRef&) {}
     // On the main thread.
     virtual void didChangeCursor(HYRenderingEngine&, const CursorName&) {}
@@ -37,7 +38,10 @@ public:
     CursorName latestCursor() const;
 
     // Held weakly. One that is removed may still get a frame that was on its way.
-    void addDelegate(const Ref<HYRenderingEngineDelegate>& delegate) { delegates_.add(delegate); }
+    void addDelegate(const Ref<HYRenderingEngineDelegate>& delegate) {
+        delegates_.add(delegate);
+        hasNews_ = true;
+    }
     void removeDelegate(const HYRenderingEngineDelegate* delegate) { delegates_.remove(delegate); }
 
     // `location` counts from the bottom left of a view of that size. Only mouse buttons, movements and keys are taken;
@@ -60,6 +64,7 @@ private:
     WeakList<HYRenderingEngineDelegate> delegates_;
     Queue frameQueue_;
     std::atomic<int> framesOnTheirWay_ = 0;
+    std::atomic<bool> hasNews_ = false; // a delegate has not heard of the latest frame
 
     mutable std::mutex mutex_; // for the rest
     PixelBufferRef latestFrame_;

@@ -56,6 +56,7 @@ public:
     }
 
     void didRenderFrame(HYRenderingEngine&, const PixelBufferRef&) override {
+        if (room()->isEmpty()) return; // the view asks when it comes back
         isOutOfDate_ = true;
         render();
     }
@@ -221,7 +222,8 @@ void HYRenderingEngineView::setDrawProgramOutIndicator(bool draws) {
 
 void HYRenderingEngineView::reshape(bool isShown) {
     backingScale_ = devicePixelRatioF();
-    scaler_->change([&](Scaler::Order& order) { order.backingSize = isShown ? size() * backingScale_ : QSize(); });
+    const bool isSeen = isShown && isExposed_;
+    scaler_->change([&](Scaler::Order& order) { order.backingSize = isSeen ? size() * backingScale_ : QSize(); });
     scaler_->present();
     layOutOverlays();
 }
@@ -295,6 +297,7 @@ bool HYRenderingEngineView::event(QEvent* event) {
         break;
     case QEvent::Show:
         if (QWindow* handle = window()->windowHandle()) handle->installEventFilter(this);
+        isExposed_ = true;
         reshape(true);
         break;
     case QEvent::Hide:
@@ -309,9 +312,15 @@ bool HYRenderingEngineView::event(QEvent* event) {
     return QWidget::event(event);
 }
 
-// Compositions also hear of a pointer that is just outside, so that they know when it has left.
-bool HYRenderingEngineView::eventFilter(QObject*, QEvent* event) {
+// Compositions also hear of a pointer that is just outside, so that they know when it has left. A window on another
+// workspace is as visible as before, but exposed no more.
+bool HYRenderingEngineView::eventFilter(QObject* watched, QEvent* event) {
     constexpr int reach = 20;
+    const QWindow* handle = window()->windowHandle();
+    if (event->type() == QEvent::Expose && watched == handle && isExposed_ != handle->isExposed()) {
+        isExposed_ = !isExposed_;
+        reshape(isVisible());
+    }
     if (event->type() != QEvent::MouseMove || !isVisible() || !isActiveWindow()) return false;
     const auto& mouse = static_cast<QMouseEvent&>(*event);
     const QPointF place = mapFromGlobal(mouse.globalPosition());

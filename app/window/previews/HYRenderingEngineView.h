@@ -61,7 +61,7 @@ private:
     double backingScale_ = 1;
     PixelBufferRef picture_; // as large as it is shown, in pixels of the screen
     BackgroundStyle backgroundStyle_ = BackgroundStyle::Black;
-    bool drawProgramOutIndicator_ = false, isRightButtonDown_ = false;
+    bool drawProgramOutIndicator_ = false, isRightButtonDown_ = false, isExposed_ = true;
     QPointF mousePlace_;
     HYClickableTextField* const sourceLabel_;
     HYAudioControl* audioLevelMeter_ = nullptr;

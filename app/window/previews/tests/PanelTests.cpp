@@ -61,6 +61,26 @@ TEST_F(EngineView, ShowsTheLastOfABurstBetweenBars) {
     EXPECT_NEAR(at(180, 52).red(), 102, 1);
 }
 
+TEST_F(EngineView, HearsOfEachPictureOnceAndMissesNoneWhileItIsHidden) {
+    struct Counter : HYRenderingEngineDelegate {
+        void didRenderFrame(HYRenderingEngine&, const PixelBufferRef&) override { ++pictures; }
+        std::atomic<int> pictures = 0;
+    };
+    const auto first = std::make_shared<Counter>(), later = std::make_shared<Counter>();
+    const auto red = halfPicture(Qt::red), green = halfPicture(Qt::green);
+    engine->addDelegate(first);
+    for (int i = 0; i < 3; ++i) engine->notifyDelegatesWithFrame(red, {});
+    ASSERT_TRUE(spinUntil([&] { return at(20, 100) == Qt::red; }));
+    view.hide();
+    engine->addDelegate(later);
+    engine->notifyDelegatesWithFrame(red, {});
+    engine->notifyDelegatesWithFrame(green, {});
+    EXPECT_TRUE(spinUntil([&] { return later->pictures == 2; }));
+    EXPECT_EQ(first->pictures, 3);
+    view.show();
+    EXPECT_TRUE(spinUntil([&] { return at(20, 100) == Qt::green; }));
+}
+
 TEST_F(EngineView, HandsOnClicksAcrossThePictureAndKeys) {
     engine->notifyDelegatesWithFrame(halfPicture(Qt::red), {});
     ASSERT_TRUE(spinUntil([&] { return at(20, 100) == Qt::red; }));
