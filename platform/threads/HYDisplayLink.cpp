@@ -6,6 +6,7 @@
 #include "platform/threads/ThreadStarter.h"
 
 #include <QCoreApplication>
+#include <algorithm>
 #include <condition_variable>
 #include <map>
 #include <mutex>
@@ -58,12 +59,13 @@ struct HYDisplayLink::State {
     void run() {
         nameThread("HYDisplayLink");
         auto due = Clock::now();
-        for (unsigned refresh = 0;; ++refresh) {
+        for (unsigned refresh = 0, step = 1;; refresh += step) {
             const auto current = waitForClients();
             if (refresh % 64 == 0) Queue::main().async([this] { rate = refreshRate(); }); // the user may change it
             for (const auto& client : current)
                 if (refresh % 2 == 0 || !client->isHalfRate) client->call();
-            const auto interval = clockSpan(Seconds(1 / rate));
+            step = refresh % 2 == 0 && std::ranges::all_of(current, &Client::isHalfRate) ? 2 : 1;
+            const auto interval = clockSpan(Seconds(step / rate));
             due += interval * std::max<int64_t>(1, (Clock::now() - due) / interval + 1);
             std::this_thread::sleep_until(due);
         }

@@ -11,6 +11,7 @@
 #include <QPainterPath>
 #include <QToolTip>
 #include <QWindow>
+#include <array>
 #include <cmath>
 
 namespace vela {
@@ -44,19 +45,30 @@ const bool bindable = [] {
 
 // The part of the control that other threads see.
 struct HYAudioControl::Inlet : std::enable_shared_from_this<Inlet> {
+    // The main thread only hears of what it has to draw.
     void accept(const HYAudioMeterValues& values) {
-        if (isPending.exchange(true)) return;
-        Queue::main().async([self = shared_from_this(), values] {
+        double levels[2];
+        bool isNews = isMoving;
+        for (int channel : {0, 1}) {
+            levels[channel] = HYAudioMeterValuesGetNormalizedLevel(values, channel);
+            isNews |= levels[channel] != shownLevels[channel];
+        }
+        if (!isNews || isPending.exchange(true)) return;
+        Queue::main().async([self = shared_from_this(), levels = std::to_array(levels)] {
             self->isPending = false;
             HYAudioControl* shown = self->control;
             const QWindow* window = shown && shown->isVisible() ? shown->window()->windowHandle() : nullptr;
             if (!window || !window->isExposed()) return;
-            for (int channel : {0, 1})
-                shown->updateChannelLevel(channel, HYAudioMeterValuesGetNormalizedLevel(values, channel));
+            for (int channel : {0, 1}) {
+                shown->updateChannelLevel(channel, levels[channel]);
+                self->shownLevels[channel] = levels[channel];
+            }
+            self->isMoving = std::max(shown->channels_[0].peak, shown->channels_[1].peak) > 0; // its dot fades
         });
     }
 
-    std::atomic<bool> isPending = false;
+    std::atomic<bool> isPending = false, isMoving = false;
+    std::atomic<double> shownLevels[2] = {0, 0};
     HYAudioControl* control = nullptr; // main thread; null when it has gone
 };
 

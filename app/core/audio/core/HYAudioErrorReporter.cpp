@@ -1,6 +1,5 @@
 #include "app/core/audio/core/HYAudioErrorReporter.h"
 
-#include "platform/threads/HYDisplayLink.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
 
@@ -47,8 +46,7 @@ constexpr std::array OperationNames{
 
 constexpr uint64_t SummaryInterval = 1'000'000'000;
 
-// Leaves out what only repeats the message before, and tells how often it did. Shared by all reporters, whom the
-// display link calls one after the other.
+// Leaves out what only repeats the message before, and tells how often it did. Shared by all reporters.
 class Repetitions {
 public:
     void add(const HYAudioErrorReporter::Message& message, uint64_t now) {
@@ -123,11 +121,15 @@ QString HYAudioErrorReporter::descriptionForWriterID(uint64_t writer) const {
 }
 
 void HYAudioErrorReporter::startReporting() {
-    HYDisplayLink::sharedDisplayLink().addClient(this, true, [this] { printErrors(); });
+    constexpr Seconds interval(0.5);
+    const auto print = [weak = weakOf(this)] {
+        if (const auto self = weak.lock()) self->printErrors();
+    };
+    timer_ = Timer(Queue::global(Queue::Quality::Utility), interval, print, interval, interval);
 }
 
 void HYAudioErrorReporter::stopReporting() {
-    HYDisplayLink::sharedDisplayLink().removeClient(this);
+    timer_.cancel();
 }
 
 void HYAudioErrorReporter::cleanup() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/object/Object.h"
+#include "platform/threads/Queue.h"
 
 #include <atomic>
 #include <map>
@@ -91,13 +92,14 @@ public:
     // The oldest record as it is logged; none when there is none or nobody registered it.
     std::optional<Message> pop();
     std::optional<Message> interpretError(const HYAudioErrorReporterError& error) const;
-    // Logs all there is. The display link calls it, for one reporter after the other.
+    // Logs all there is. Called twice a second.
     void printErrors();
 
 protected:
     void setup() override { startReporting(); }
 
 private:
+    Timer timer_;
     std::vector<HYAudioErrorReporterError> records_;
     std::atomic<size_t> writeIndex_{0}, readIndex_{0};
     std::atomic<uint64_t> rejected_{0};
