@@ -61,7 +61,7 @@ void MoviePlayback::setRange(const TimeRange& range) {
 
 bool MoviePlayback::hangs() {
     std::lock_guard lock(mutex_);
-    return hostSeconds() - heardAt_ > playingPatience.count();
+    return !rests_ && hostSeconds() - heardAt_ > playingPatience.count();
 }
 
 void MoviePlayback::pause() {
@@ -78,6 +78,10 @@ SampleBufferRef MoviePlayback::firstPicture() {
 
 MoviePlayback::Step MoviePlayback::advance(double layerTime, double frameDuration) {
     std::lock_guard lock(mutex_);
+    if (std::exchange(rests_, false)) {
+        heardAt_ = hostSeconds();
+        timer_.resume();
+    }
     const bool goesOn = lastLayerTime_ && layerTime - *lastLayerTime_ <= longestGap;
     if (std::exchange(hasBegun_, true)) elapsed_ += goesOn ? layerTime - *lastLayerTime_ : frameDuration;
     lastLayerTime_ = layerTime;
@@ -126,6 +130,15 @@ void MoviePlayback::readAhead() {
     const bool nearsEnd = roundBegin_ + round_->expectedLength() - time_ < openAhead && !end_;
     lock.unlock();
     if (nearsEnd && loops_) openNextRound();
+    restUntilItBegins();
+}
+
+// A film that waits for its cut needs nothing more, unless its sound follows that of another.
+void MoviePlayback::restUntilItBegins() {
+    std::lock_guard lock(mutex_);
+    if (hasBegun_ || film_.isJoined || !hasEnoughPictures()) return;
+    rests_ = true;
+    timer_.suspend();
 }
 
 bool MoviePlayback::readPicture() {

@@ -66,6 +66,7 @@ private:
 
     // On the queue.
     void readAhead();
+    void restUntilItBegins();
     bool readPicture();
     bool hasEnoughPictures() const; // under the mutex, as the next
     double nextWantedTime() const;
@@ -101,7 +102,7 @@ private:
     double elapsed_ = 0, time_ = 0; // by the renderer's clock, and after following the sound
     double shown_ = 0;              // the time of the latest picture
     double frameDuration_ = 0;
-    bool hasBegun_ = false;
+    bool hasBegun_ = false, rests_ = false; // until it begins
     SoundFollower follower_;
 };
 
