@@ -50,27 +50,31 @@ ThreadPool& ThreadPool::forQuality(Queue::Quality quality) {
 
 void ThreadPool::runNow(std::shared_ptr<Job> job) {
     std::unique_lock lock(mutex_);
-    const size_t missing = hand({std::move(job), false});
-    lock.unlock();
-    startThreads(missing);
+    Needed threads;
+    hand({std::move(job), false}, threads);
+    call(lock, threads);
 }
 
 void ThreadPool::runInTurn(std::shared_ptr<Job> job) {
     std::unique_lock lock(mutex_);
     inTurn_.push_back(std::move(job));
-    const size_t missing = admit(0);
-    lock.unlock();
-    startThreads(missing);
+    Needed threads;
+    admit(0, threads);
+    call(lock, threads);
 }
 
-size_t ThreadPool::hand(Entry entry) {
+void ThreadPool::hand(Entry entry, Needed& threads) {
     jobs_.push_back(std::move(entry));
-    if (idle_.empty()) return 1;
-    Idler& latest = *idle_.back(); // so that threads too many find their rest, and go
+    if (idle_.empty()) return void(++threads.missing);
+    threads.resting.push_back(std::move(idle_.back())); // the latest, so that threads too many find their rest, and go
     idle_.pop_back();
-    latest.isCalled = true;
-    latest.call.notify_one();
-    return 0;
+    threads.resting.back()->isCalled = true;
+}
+
+void ThreadPool::call(std::unique_lock<std::mutex>& lock, const Needed& threads) {
+    lock.unlock();
+    for (const auto& idler : threads.resting) idler->call.notify_one();
+    startThreads(threads.missing);
 }
 
 void ThreadPool::startThreads(size_t count) {
@@ -84,38 +88,36 @@ void ThreadPool::startThreads(size_t count) {
     }
 }
 
-size_t ThreadPool::admit(size_t blockedJobs) {
+void ThreadPool::admit(size_t blockedJobs, Needed& threads) {
     static const size_t processors = size_t(std::max(2, processorCount()));
     const size_t most = std::min(processors + blockedJobs, MostInTurn);
-    size_t missing = 0;
     while (!inTurn_.empty() && admitted_ < most) {
         ++admitted_;
-        missing += hand({std::move(inTurn_.front()), true});
+        hand({std::move(inTurn_.front()), true}, threads);
         inTurn_.pop_front();
     }
-    if (inTurn_.empty() || isWatching_) return missing;
+    if (inTurn_.empty() || isWatching_) return;
     isWatching_ = true;
     AlarmClock::shared().at(Clock::now() + WatchInterval, [this] { admitForBlocked(); });
-    return missing;
 }
 
 void ThreadPool::admitForBlocked() {
     std::unique_lock lock(mutex_);
-    const auto threads = threadsInTurn_;
+    const auto working = threadsInTurn_;
     lock.unlock();
-    const auto blocked = size_t(std::ranges::count_if(threads, isBlocked));
+    const auto blocked = size_t(std::ranges::count_if(working, isBlocked));
     lock.lock();
     isWatching_ = false;
-    const size_t missing = admit(blocked);
-    lock.unlock();
-    startThreads(missing);
+    Needed threads;
+    admit(blocked, threads);
+    call(lock, threads);
 }
 
-bool ThreadPool::rest(std::unique_lock<std::mutex>& lock) {
-    Idler self;
-    idle_.push_back(&self);
-    if (self.call.wait_for(lock, IdleTime, [&] { return self.isCalled; })) return true;
-    std::erase(idle_, &self);
+bool ThreadPool::rest(std::unique_lock<std::mutex>& lock, const std::shared_ptr<Idler>& self) {
+    self->isCalled = false;
+    idle_.push_back(self);
+    if (self->call.wait_for(lock, IdleTime, [&] { return self->isCalled; })) return true;
+    std::erase(idle_, self);
     return false;
 }
 
@@ -123,10 +125,11 @@ void ThreadPool::work() {
     const pid_t thread = gettid();
     nameThread("Queue");
     if (niceness_ > 0) lowerThreadPriority(niceness_);
+    const auto self = std::make_shared<Idler>(); // whoever calls it may still do so when this thread has gone
     std::unique_lock lock(mutex_);
     for (;;) {
         while (jobs_.empty())
-            if (!rest(lock)) return;
+            if (!rest(lock, self)) return;
         Entry entry = std::move(jobs_.front());
         jobs_.pop_front();
         if (entry.isInTurn) threadsInTurn_.push_back(thread);
@@ -137,9 +140,9 @@ void ThreadPool::work() {
         if (entry.isInTurn) {
             std::erase(threadsInTurn_, thread);
             --admitted_;
-            const size_t missing = admit(0);
-            lock.unlock();
-            startThreads(missing);
+            Needed threads;
+            admit(0, threads);
+            call(lock, threads);
             lock.lock();
         }
     }
