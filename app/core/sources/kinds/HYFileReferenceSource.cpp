@@ -23,6 +23,11 @@ static const QString fileReferenceKey = QStringLiteral("fileReference");
 static const QString modeKey = QStringLiteral("fileReference.referenceMode");
 static const QString filePathKey = QStringLiteral("filepath");
 
+static WeakList<HYFileReferenceSource>& allSources() {
+    static auto& sources = *new WeakList<HYFileReferenceSource>;
+    return sources;
+}
+
 static Trouble troubleWith(HYFileStatus status) {
     constexpr auto error = Trouble::Weight::Error;
     switch (status) {
@@ -42,31 +47,52 @@ void HYFileReferenceSource::setup() {
     });
     statusObservation_ = observe(this, "fileReference.fileStatus", [this](const Change&) {
         const auto file = needsFile() ? fileReference() : nullptr;
+        seen_ = std::nullopt;
         troubles->tell("file", troubleWith(file ? file->fileStatus() : HYFileStatusFound));
     });
-    const auto look = [weak = weakOf(this)] {
-        if (const auto self = weak.lock()) self->lookForFile();
-    };
-    looks_ = Timer(Queue::main(), Seconds(5), look, Seconds(-1), Seconds(1));
+    allSources().add(refOf(this));
+    [[maybe_unused]] static const auto* looks =
+        new Timer(Queue::main(), Seconds(5), lookForFiles, Seconds(-1), Seconds(1));
 }
 
-// A disk may be pulled out long before the file is to be played. Whoever plays it now keeps what it has.
-void HYFileReferenceSource::lookForFile() {
-    const auto file = fileReference();
-    if (!file || !needsFile() || file->fileURL() == file->ownCopy()) return; // the show looks after its own
-    Queue::global().async([weak = weakOf(this), file, url = file->fileURL()] {
-        const FilePresence presence = presenceOfFile(url.toLocalFile());
-        Queue::main().async([weak, file, url, presence] {
-            const auto self = weak.lock();
-            if (!self || self->isCleanedUp() || self->fileReference() != file || file->fileURL() != url) return;
-            const bool isThere = presence == FilePresence::There;
-            if (isThere && !file->canBeOpened()) file->checkFileStatus();
-            if (!file->canBeOpened()) return; // told already
-            self->troubles->tell("file", troubleWith(isThere                             ? HYFileStatusFound
-                                                     : presence == FilePresence::Missing ? HYFileStatusMissing
-                                                                                         : HYFileStatusSilent));
-        });
+// A disk may be pulled out long before the file is to be played. Whoever plays it now keeps what it has. One look
+// serves all sources, and the main thread hears only of changes.
+void HYFileReferenceSource::lookForFiles() {
+    struct Look {
+        Weak<HYFileReferenceSource> source;
+        Ref<HYFileReference> file;
+        QUrl url;
+        std::optional<FilePresence> known;
+    };
+    std::vector<Look> looks;
+    for (const auto& source : allSources().all()) {
+        const auto file = source->fileReference();
+        if (!file || !source->needsFile() || file->fileURL() == file->ownCopy())
+            continue; // the show looks after its own
+        const auto known = file->canBeOpened() ? source->seen_.load() : FilePresence::Missing;
+        looks.push_back({source, file, file->fileURL(), known});
+    }
+    if (looks.empty()) return;
+    Queue::global().async([looks = std::move(looks)] {
+        for (const auto& [source, file, url, known] : looks) {
+            const FilePresence presence = presenceOfFile(url.toLocalFile());
+            if (presence == known) continue;
+            Queue::main().async([weak = source, file = file, url = url, presence] {
+                if (const auto self = weak.lock(); self && !self->isCleanedUp()) self->hearOfFile(file, url, presence);
+            });
+        }
     });
+}
+
+void HYFileReferenceSource::hearOfFile(const Ref<HYFileReference>& file, const QUrl& url, FilePresence presence) {
+    if (fileReference() != file || file->fileURL() != url) return;
+    const bool isThere = presence == FilePresence::There;
+    if (isThere && !file->canBeOpened()) file->checkFileStatus();
+    if (!file->canBeOpened()) return; // told already
+    seen_ = presence;
+    troubles->tell("file", troubleWith(isThere                             ? HYFileStatusFound
+                                       : presence == FilePresence::Missing ? HYFileStatusMissing
+                                                                           : HYFileStatusSilent));
 }
 
 void HYFileReferenceSource::setupWithFileReference(const Ref<HYFileReference>& file) {

@@ -8,6 +8,8 @@
 
 namespace vela {
 
+enum class FilePresence;
+
 // The base of sources that play a file of the show's media store. It saves the file with the show, takes it along when
 // the source is copied, offers its path to remote control, and keeps the icons in line with it.
 class HYFileReferenceSource : public AudibleSource, public FirstPictureOnDemand {
@@ -58,10 +60,11 @@ protected:
     static Error restoreError(const QString& reason);
 
 private:
-    void lookForFile();
+    static void lookForFiles();
+    void hearOfFile(const Ref<HYFileReference>& file, const QUrl& url, FilePresence presence);
 
     Token fileObservation_, statusObservation_;
-    Timer looks_;
+    std::atomic<std::optional<FilePresence>> seen_{std::nullopt}; // what was last told of the file
     LayerClock clock_;
     std::atomic<int> holds_ = 0;
 };
