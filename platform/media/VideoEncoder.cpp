@@ -8,6 +8,7 @@
 #include "platform/threads/Processors.h"
 
 #include <QRegularExpression>
+#include <cmath>
 #include <map>
 
 extern "C" {
@@ -28,6 +29,17 @@ const char* presetFor(AVCodecID codec, QSize size, const VideoEncoderSettings& s
     const double pixels = double(size.width()) * size.height() * settings.expectedFrameRate * effort;
     const double load = pixels / processorCount();
     return load < 2e7 ? "veryfast" : load < 4e7 ? "superfast" : "ultrafast";
+}
+
+// Each thread keeps pictures of its own, and x264 takes one and a half for each processor: no more than a grainy film
+// of that size and rate calls for. 0 leaves it to the encoder.
+int threadsFor(AVCodecID codec, QSize size, const VideoEncoderSettings& settings) {
+    if (codec == AV_CODEC_ID_HEVC) return 0;
+    if (codec != AV_CODEC_ID_H264) return std::min(processorCount(), 16);
+    constexpr double pixelsOfOne = 1.6e7; // a second, which needs a sixth of a processor
+    const double pixels = double(size.width()) * size.height() * settings.expectedFrameRate;
+    const int enough = std::max(2, int(std::ceil(pixels / pixelsOfOne)));
+    return settings.realTime && enough <= processorCount() ? enough : 0;
 }
 
 // "H264_High_AutoLevel" or "H264_Main_4_1".
@@ -93,7 +105,7 @@ void LibavVideoEncoder::configure(QSize size, const VideoEncoderSettings& settin
     context.pix_fmt = codec == AV_CODEC_ID_H264 ? AV_PIX_FMT_NV12 : AV_PIX_FMT_YUV420P;
     setUpPictures(context, size, settings);
     context.flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
-    context.thread_count = codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC ? 0 : std::min(processorCount(), 16);
+    context.thread_count = threadsFor(codec, size, settings);
 
     keyFrameInterval_ = int64_t(std::max(0.0, settings.maxKeyFrameIntervalDuration) * context.time_base.den);
     isConstantRate_ = settings.constantBitRate > 0;
