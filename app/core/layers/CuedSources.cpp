@@ -8,9 +8,12 @@
 #include "app/core/sources/base/AwaitedSource.h"
 #include "platform/threads/ThreadChecks.h"
 
+#include <unistd.h>
+
 namespace vela {
 
-constexpr int mostCued = 8;              // films in full HD: each costs an open file, its decoder and a few pictures
+// Films in full HD: each costs an open file, its decoder and a few pictures, some 65 MB.
+static const int mostCued = qint64(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE) < (15LL << 30) ? 3 : 8;
 constexpr Seconds calmBeforeCueing(0.3); // a cut and its consequences come first
 
 // How many films in full HD need as much memory.
