@@ -80,6 +80,15 @@ VELA_VECTORIZED void readHalf(const VideoColors m, const uint8_t* upper, const u
     }
 }
 
+VELA_VECTORIZED void readHalfUyvy(const VideoColors m, const uint8_t* upper, const uint8_t* lower,
+                                  uint32_t* __restrict to, int width) {
+    for (int i = 0; i < width; ++i) {
+        const uint8_t *a = upper + 4 * i, *b = lower + 4 * i; // U Y V Y
+        to[i] = toRgb(m, (a[1] + a[3] + b[1] + b[3] + 2) >> 2, ((a[0] + b[0] + 1) >> 1) - 128,
+                      ((a[2] + b[2] + 1) >> 1) - 128);
+    }
+}
+
 VELA_VECTORIZED void convertPacked(const VideoColors m, uint32_t* pixels, int count) {
     for (int i = 0; i < count; ++i) {
         uint32_t p = pixels[i];
@@ -321,12 +330,17 @@ void readPixels(const PixelBuffer& from, const QRect& part, uint8_t* to, int byt
 
 std::shared_ptr<PixelBuffer> halfSizedPixels(const PixelBuffer& video) {
     auto half = PixelBuffer::create({video.width() / 2, video.height() / 2});
-    if (!half || video.planeCount() < 2) return nullptr;
+    if (!half || !isVideo(video.format())) return nullptr;
     const VideoColors matrix(video);
-    const auto& chroma = video.plane(1);
-    for (int y = 0; y < half->height(); ++y)
-        readHalf(matrix, video.row(2 * y), video.row(2 * y + 1), chroma.data + size_t(y) * chroma.bytesPerRow,
-                 reinterpret_cast<uint32_t*>(half->row(y)), half->width());
+    for (int y = 0; y < half->height(); ++y) {
+        const uint8_t *upper = video.row(2 * y), *lower = video.row(2 * y + 1);
+        auto* to = reinterpret_cast<uint32_t*>(half->row(y));
+        if (video.planeCount() == 1)
+            readHalfUyvy(matrix, upper, lower, to, half->width());
+        else
+            readHalf(matrix, upper, lower, video.plane(1).data + size_t(y) * video.plane(1).bytesPerRow, to,
+                     half->width());
+    }
     half->attachments.opaque = true;
     return half;
 }

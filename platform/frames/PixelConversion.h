@@ -13,7 +13,7 @@ bool convertPixels(const PixelBuffer& from, PixelBuffer& to);
 void convertPart(const PixelBuffer& from, PixelBuffer& to, const QRect& part);
 // Writes any part as premultiplied BGRA.
 void readPixels(const PixelBuffer& from, const QRect& part, uint8_t* to, int bytesPerRow);
-// A 4:2:0 picture (NV12) in half its size as BGRA, which loses none of its colours. Null without memory.
+// A video picture (NV12 or UYVY) in half its size as BGRA, which loses none of its colours. Null without memory.
 std::shared_ptr<PixelBuffer> halfSizedPixels(const PixelBuffer& video);
 // What turns a picture's Y, U and V into red, green and blue.
 struct VideoColors {

@@ -274,6 +274,7 @@ bool PictureDrawing::workOut() {
     const bool isCopied = offset_ && !covered_.isEmpty();
     const bool isReduced = isQuick ? halvings[0] && halvings[1] : isFiltered && !halvings[0] && !halvings[1];
     picture_ = offset_ && !isCopied ? node_->raster() : node_->plainRaster(isCopied || isReduced);
+    if (isFiltered && picture_.buffer && picture_.buffer->format() == PixelFormat::UYVY) picture_ = node_->raster();
     if (!picture_.buffer) covered_ = {};
     if (!picture_.buffer || offset_) return picture_.buffer != nullptr;
     const bool isHard = sampling_ == Sampling::Nearest ||

@@ -14,8 +14,9 @@ Raster Image::Node::raster() const {
 }
 
 Raster BufferNode::plainRaster(bool readsVideo) const {
-    const bool isVideo = buffer_->format() == PixelFormat::NV12 && !hasPixelMaker(*buffer_);
-    return buffer_->format() == PixelFormat::BGRX || (isVideo && readsVideo) ? Raster{buffer_, {}} : raster();
+    const PixelFormat format = buffer_->format();
+    const bool isVideo = (format == PixelFormat::NV12 || format == PixelFormat::UYVY) && !hasPixelMaker(*buffer_);
+    return format == PixelFormat::BGRX || (isVideo && readsVideo) ? Raster{buffer_, {}} : raster();
 }
 
 bool showsSamePicture(const Image::Node& a, const Image::Node& b) {

@@ -21,7 +21,7 @@ public:
     virtual std::optional<QColor> color() const { return {}; }
     // Without a buffer when there is no memory, or none left in its budget.
     Raster raster() const;
-    // The picture for those who also read BGRX or, when they say so, NV12.
+    // The picture for those who also read BGRX or, when they say so, video (NV12 or UYVY).
     virtual Raster plainRaster(bool /*readsVideo*/) const { return raster(); }
 
 protected:

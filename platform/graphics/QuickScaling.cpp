@@ -42,7 +42,8 @@ PixelBufferRef quicklyScaled(const PixelBufferRef& picture, QSize size) {
         return than->width() >= 2 * size.width() && than->height() >= 2 * size.height();
     };
     PixelBufferRef near = picture;
-    if (near && near->format() == PixelFormat::NV12 && isTwiceAsLarge(near))
+    const bool isVideo = near && (near->format() == PixelFormat::NV12 || near->format() == PixelFormat::UYVY);
+    if (isVideo && isTwiceAsLarge(near))
         near = halfSizedPixels(*near);
     else if (near && near->format() != PixelFormat::BGRX)
         near = PixelBuffer::bgra(near);

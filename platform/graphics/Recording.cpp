@@ -43,9 +43,10 @@ bool canStandFor(const PixelBuffer& picture, const PixelBuffer& target) {
            picture.attachments.others.isEmpty() && picture.attachments.yCbCrMatrix.isEmpty();
 }
 
-// Whether encoders take the bytes as they are.
+// Whether encoders take the colours as they are.
 bool travelsAsVideo(const PixelBuffer& picture) {
-    return picture.format() == PixelFormat::NV12 && hasUsualMatrix(picture) && picture.attachments.others.isEmpty();
+    const bool isVideo = picture.format() == PixelFormat::NV12 || picture.format() == PixelFormat::UYVY;
+    return isVideo && hasUsualMatrix(picture) && picture.attachments.others.isEmpty();
 }
 
 constexpr int mostParts = 16; // that are drawn each by itself
@@ -213,7 +214,7 @@ PixelBufferRef Recording::carryOut(const QRect& area, std::shared_ptr<PixelBuffe
 // somebody asks for that. Both ways lead to the same colours, since BGRA tells more shades than video.
 PixelBufferRef Recording::drawOverVideo(const PixelBufferRef& video, const std::shared_ptr<PixelBuffer>& target) {
     const QRect area({}, video->size());
-    const auto result = PixelBuffer::create(video->size(), video->format());
+    const auto result = PixelBuffer::create(video->size(), PixelFormat::NV12);
     if (!result) return nullptr;
     result->attachments = video->attachments;
     QRegion drawn;
@@ -221,16 +222,20 @@ PixelBufferRef Recording::drawOverVideo(const PixelBufferRef& video, const std::
         drawn |= evenlyAround((*drawing)->area()) & area;
     if (drawn.rectCount() > mostParts) drawn = drawn.boundingRect();
 
+    const QRegion rest = QRegion(area) - drawn;
     const PixelRows all{target->bytes(), target->bytesPerRow(), area};
     drawBands(area, [&](const QRect& band, Efforts& efforts) {
-        copyVideo(*video, *result, band);
+        if (video->format() == result->format())
+            copyVideo(*video, *result, band);
+        else
+            for (const QRect& part : rest& band) convertPart(*video, *result, part);
         for (const QRect& part : drawn& band) {
             drawBand(all.part(part), efforts);
             convertPart(*target, *result, part);
         }
     });
     target->attachments.opaque = true;
-    const PixelMaker makePixels = [video, target, rest = QRegion(area) - drawn] {
+    const PixelMaker makePixels = [video, target, rest] {
         const auto read = [&](const QRect& band) {
             for (const QRect& part : rest& band)
                 readPixels(*video, part, target->row(part.y()) + 4 * part.x(), target->bytesPerRow());

@@ -341,7 +341,7 @@ PixelBufferRef reduced(const PixelBufferRef& picture, int horizontally, int vert
     if (!picture || (horizontally <= 0 && vertically <= 0)) return picture;
     // Numbers below those of the pixel formats, under which a buffer keeps its conversions.
     constexpr int onlyWidth = 32;
-    if (picture->format() == PixelFormat::NV12) {
+    if (picture->format() == PixelFormat::NV12 || picture->format() == PixelFormat::UYVY) {
         const auto half = picture->derived(onlyWidth + 1, [&] { return halfSizedPixels(*picture); });
         if (half) return reduced(half, horizontally - 1, vertically - 1);
         return reduced(PixelBuffer::bgra(picture), horizontally, vertically); // too narrow

@@ -53,8 +53,8 @@ private:
     std::optional<Reducer> reducer_;
 };
 
-// The picture (BGRA or BGRX; NV12 where both are halved) with its width and height halved that often, details averaged.
-// Kept with the buffer.
+// The picture (BGRA or BGRX; video where both are halved) with its width and height halved that often, details
+// averaged. Kept with the buffer.
 PixelBufferRef reduced(const PixelBufferRef& picture, int horizontally, int vertically);
 
 } // namespace vela

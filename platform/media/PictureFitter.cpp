@@ -60,7 +60,8 @@ QSize evenSize(QSize size) {
 LibavPtr<AVFrame> PictureFitter::fit(const PixelBufferRef& picture) {
     if (format_ == AV_PIX_FMT_NV12 && picture->size() == size_ && hasUsualMatrix(*picture)) return share(picture);
     PixelBufferRef source = picture;
-    if (source->attachments.straightAlpha || (source->size() != size_ && hasPixelMaker(*source)))
+    if (source->attachments.straightAlpha || source->format() == PixelFormat::UYVY ||
+        (source->size() != size_ && hasPixelMaker(*source)))
         source = PixelBuffer::bgra(source);
     auto from = frameAround(source);
     if (!from) return nullptr;

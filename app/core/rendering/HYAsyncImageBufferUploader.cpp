@@ -9,6 +9,7 @@ HYAsyncImageBufferUploader::HYAsyncImageBufferUploader(const Object* owner)
 
 bool HYAsyncImageBufferUploader::isReadyToDraw(const PixelBuffer& buffer) {
     return buffer.format() == PixelFormat::BGRX || buffer.format() == PixelFormat::NV12 ||
+           buffer.format() == PixelFormat::UYVY ||
            (buffer.format() == PixelFormat::BGRA && !buffer.attachments.straightAlpha);
 }
 

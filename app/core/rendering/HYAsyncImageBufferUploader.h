@@ -7,8 +7,9 @@
 namespace vela {
 
 // Makes pictures ready to draw on a queue of its own, so that neither their producer nor the program has to convert
-// them. The converted pixels stay with the picture, where everybody who draws it finds them. Video (NV12) is ready as
-// it is: only where it is enlarged, turned or half transparent does the first who draws it convert it, for all.
+// them. The converted pixels stay with the picture, where everybody who draws it finds them. Video (NV12 or UYVY) is
+// ready as it is: only where it is enlarged, turned or half transparent does the first who draws it convert it, for
+// all.
 class HYAsyncImageBufferUploader {
 public:
     // The owner gives the queue its name.

@@ -212,20 +212,23 @@ TEST(Canvas, WhatLiesAboveVideoChangesNothingAroundIt) {
                     draw(canvas);
                 });
             };
-            const PixelBufferRef drawn = with(PixelBuffer::bgra(convertedPixels(film, PixelFormat::NV12)));
-            const PixelBufferRef video = with(convertedPixels(film, PixelFormat::NV12));
-            ASSERT_EQ(video->format(), PixelFormat::NV12) << name;
-            const PixelBufferRef coded = convertedPixels(drawn, PixelFormat::NV12);
-            for (int plane : {0, 1})
-                for (int y = 0; y < video->plane(plane).height; ++y) {
-                    const auto row = [&](const PixelBufferRef& of) {
-                        return QByteArray(reinterpret_cast<const char*>(of->plane(plane).data) +
-                                              y * of->plane(plane).bytesPerRow,
-                                          of->plane(plane).width * (plane + 1));
-                    };
-                    ASSERT_EQ(row(video), row(coded)) << name << ", row " << y << " of plane " << plane;
-                }
-            EXPECT_EQ(difference(PixelBuffer::bgra(video), drawn), 0) << name;
+            for (const PixelFormat format : {PixelFormat::NV12, PixelFormat::UYVY}) {
+                const PixelBufferRef drawn = with(PixelBuffer::bgra(convertedPixels(film, format)));
+                const PixelBufferRef shown = with(convertedPixels(film, format));
+                ASSERT_NE(shown->format(), PixelFormat::BGRA) << name;
+                const PixelBufferRef video = convertedPixels(shown, PixelFormat::NV12);
+                const PixelBufferRef coded = convertedPixels(drawn, PixelFormat::NV12);
+                for (int plane : {0, 1})
+                    for (int y = 0; y < video->plane(plane).height; ++y) {
+                        const auto row = [&](const PixelBufferRef& of) {
+                            return QByteArray(reinterpret_cast<const char*>(of->plane(plane).data) +
+                                                  y * of->plane(plane).bytesPerRow,
+                                              of->plane(plane).width * (plane + 1));
+                        };
+                        ASSERT_EQ(row(video), row(coded)) << name << ", row " << y << " of plane " << plane;
+                    }
+                EXPECT_EQ(difference(PixelBuffer::bgra(shown), drawn), 0) << name;
+            }
         }
     }
 }
@@ -256,7 +259,8 @@ TEST(Canvas, AQuickOneShowsNearlyTheSame) {
         for (int x = 0; x < film->width(); ++x)
             reinterpret_cast<uint32_t*>(film->row(y))[x] = qRgb(x / 3, y / 2, 200 - x / 4);
     film->attachments.opaque = true;
-    for (const PixelBufferRef& picture : {PixelBufferRef(film), convertedPixels(film, PixelFormat::NV12)})
+    for (const PixelBufferRef& picture :
+         {PixelBufferRef(film), convertedPixels(film, PixelFormat::NV12), convertedPixels(film, PixelFormat::UYVY)})
         for (const QSizeF size : {QSizeF(160, 90), QSizeF(100.4, 59.7), QSizeF(39, 180)}) {
             const auto with = [&](bool isQuick) {
                 return drawn({160, 180}, [&](Canvas& canvas) {

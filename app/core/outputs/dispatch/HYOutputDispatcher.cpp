@@ -219,7 +219,8 @@ void HYOutputDispatcher::write(const PixelBufferRef& picture, const MediaTime& t
 
 PixelBufferRef HYOutputDispatcher::prepared(const PixelBufferRef& picture) const {
     const auto& format = writer_->videoFormatDescription();
-    const bool lacksAlpha = picture->format() == PixelFormat::BGRX || picture->format() == PixelFormat::NV12;
+    const bool lacksAlpha = picture->format() == PixelFormat::BGRX || picture->format() == PixelFormat::NV12 ||
+                            picture->format() == PixelFormat::UYVY;
     const bool isReady = lacksAlpha && writer_->takesPicturesWithoutAlpha();
     if (videoScalingMode_ == NoScaling || !format || format->dimensions == picture->size())
         return isReady ? picture : convertedPixels(picture, writer_->requiredPixelFormatType());

@@ -173,7 +173,7 @@ TEST(HYAsyncImageBufferUploader, HasTwoSlotsAndKeepsTheLastPicture) {
     Semaphore gate, done;
     QList<int> widths;
     const auto upload = [&](int width) {
-        return uploader.uploadImageBuffer(PixelBuffer::create({width, 2}, PixelFormat::UYVY),
+        return uploader.uploadImageBuffer(PixelBuffer::create({width, 2}, PixelFormat::RGBA),
                                           [&](const PixelBufferRef& ready) {
                                               gate.take();
                                               EXPECT_EQ(ready->format(), PixelFormat::BGRA);

@@ -84,7 +84,7 @@ TEST(SourceFrames, AreConvertedBeforeAnybodyDrawsThem) {
     const auto source = activeSource();
     const auto listener = std::make_shared<Listener>();
     source->addDelegate(listener);
-    const auto pixels = convertedPixels(frameAt(0)->imageBuffer(), PixelFormat::UYVY);
+    const auto pixels = convertedPixels(frameAt(0)->imageBuffer(), PixelFormat::RGBA);
     const auto frame = std::make_shared<NMCoreVideoFrame>(pixels);
     source->setVideoFrameAndApplyFilter(frame);
     ASSERT_TRUE(spinUntil([&] { return listener->scheduled().size() == 1; }));
