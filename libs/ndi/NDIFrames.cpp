@@ -1,7 +1,6 @@
 #include "libs/ndi/NDIFrames.h"
 
 #include "platform/frames/PixelConversion.h"
-#include "platform/frames/PixelMaker.h"
 #include "platform/threads/Log.h"
 
 #include <cstring>
@@ -50,11 +49,11 @@ PixelBufferRef videoOf(const PixelBufferRef& picture) {
     const QString& known = picture->attachments.yCbCrMatrix;
     const bool isRight = known.isEmpty() ? picture->height() > 576 : known == matrix;
     if (picture->format() == PixelFormat::UYVY && isRight) return picture;
-    const auto video = PixelBuffer::create(picture->size(), PixelFormat::UYVY);
-    const PixelBufferRef pixels = hasPixelMaker(*picture) ? PixelBuffer::bgra(picture) : picture;
-    if (!video || !pixels) return nullptr;
-    video->attachments.yCbCrMatrix = matrix;
-    return convertPixels(*pixels, *video) ? video : nullptr;
+    return picture->derived(int(PixelFormat::UYVY), [&]() -> std::shared_ptr<PixelBuffer> { // once for all outputs
+        const auto video = PixelBuffer::create(picture->size(), PixelFormat::UYVY);
+        if (video) video->attachments.yCbCrMatrix = matrix;
+        return video && convertPixels(*picture, *video) ? video : nullptr;
+    });
 }
 
 } // namespace

@@ -121,7 +121,7 @@ std::shared_ptr<const PixelBuffer> PixelBuffer::bgra(const std::shared_ptr<const
     if (!buffer || (buffer->format() == PixelFormat::BGRA && !buffer->attachments.straightAlpha)) return buffer;
     return buffer->derived(int(PixelFormat::BGRA), [&] {
         const QVariant maker = buffer->attachments.others.value(PixelMakerAttachment);
-        if (maker.isValid()) return maker.value<PixelMaker>()();
+        if (maker.isValid()) return maker.value<PixelMaker>().pixels();
         auto pixels = create(buffer->size());
         if (pixels) convertPixels(*buffer, *pixels);
         return pixels;

@@ -300,6 +300,10 @@ bool convertPixels(const PixelBuffer& from, PixelBuffer& to) {
     to.attachments.straightAlpha = false;
     to.attachments.others.remove(PixelMakerAttachment);
     to.attachments.opaque = from.attachments.opaque || lacksAlpha(from.format()) || lacksAlpha(to.format());
+    if (hasPixelMaker(from)) {
+        from.attachments.others.value(PixelMakerAttachment).value<PixelMaker>().write(to);
+        return true;
+    }
     constexpr int bandHeight = 32; // even, so that no pair of rows is cut
     parallelFor((from.height() + bandHeight - 1) / bandHeight, [&](int band) {
         convertArea(from, to, QRect(0, band * bandHeight, from.width(), bandHeight) & QRect({}, from.size()));
@@ -363,12 +367,9 @@ bool hasUsualMatrix(const PixelBuffer& video) {
 
 PixelBufferRef convertedPixels(const PixelBufferRef& buffer, PixelFormat format) {
     if (!buffer || (buffer->format() == format && !buffer->attachments.straightAlpha)) return buffer;
-    const PixelBufferRef from =
-        format == PixelFormat::BGRA || hasPixelMaker(*buffer) ? PixelBuffer::bgra(buffer) : buffer;
-    if (format == PixelFormat::BGRA) return from;
+    if (format == PixelFormat::BGRA) return PixelBuffer::bgra(buffer);
     auto result = PixelBuffer::create(buffer->size(), format);
-    if (!from || !result || !convertPixels(*from, *result)) return nullptr;
-    return result;
+    return result && convertPixels(*buffer, *result) ? result : nullptr;
 }
 
 VELA_VECTORIZED static void interleave(const uint8_t* u, const uint8_t* v, uint8_t* __restrict to, size_t pairs) {

@@ -235,7 +235,15 @@ PixelBufferRef Recording::drawOverVideo(const PixelBufferRef& video, const std::
         }
     });
     target->attachments.opaque = true;
-    const PixelMaker makePixels = [video, target, rest] {
+    PixelMaker maker;
+    maker.write = [video, target, area, drawn, rest](PixelBuffer& to) {
+        const auto convert = [&](const QRect& band) {
+            for (const QRect& part : rest& band) convertPart(*video, to, part);
+            for (const QRect& part : drawn& band) convertPart(*target, to, part);
+        };
+        forBands(area, convert, helpersFor(area));
+    };
+    maker.pixels = [video, target, rest] {
         const auto read = [&](const QRect& band) {
             for (const QRect& part : rest& band)
                 readPixels(*video, part, target->row(part.y()) + 4 * part.x(), target->bytesPerRow());
@@ -243,7 +251,7 @@ PixelBufferRef Recording::drawOverVideo(const PixelBufferRef& video, const std::
         forBands(rest.boundingRect(), read, helpersFor(rest.boundingRect()));
         return target;
     };
-    result->attachments.others.insert(PixelMakerAttachment, QVariant::fromValue(makePixels));
+    result->attachments.others.insert(PixelMakerAttachment, QVariant::fromValue(maker));
     return result;
 }
 

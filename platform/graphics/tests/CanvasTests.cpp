@@ -227,6 +227,10 @@ TEST(Canvas, WhatLiesAboveVideoChangesNothingAroundIt) {
                         };
                         ASSERT_EQ(row(video), row(coded)) << name << ", row " << y << " of plane " << plane;
                     }
+                const auto asSent = [](const PixelBufferRef& picture) { // to cards and NDI
+                    return PixelBuffer::bgra(convertedPixels(picture, PixelFormat::UYVY));
+                };
+                if (format != PixelFormat::UYVY) EXPECT_EQ(difference(asSent(shown), asSent(drawn)), 0) << name;
                 EXPECT_EQ(difference(PixelBuffer::bgra(shown), drawn), 0) << name;
             }
         }
