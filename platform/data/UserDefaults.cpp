@@ -136,16 +136,16 @@ struct UserDefaults::State {
         edits.applyTo(settings);
         const auto written = isSame(settings, *inFile) ? Result<void>() : write(settings);
 
-        std::lock_guard lock(mutex);
+        std::unique_lock lock(mutex);
         if (!written) {
             edits.append(unsaved);
             unsaved = edits;
             return written.error();
         }
         unsaved.applyTo(settings); // what was set in the meantime
-        const QStringList changed = differences(stored, settings);
-        stored = settings;
-        return changed;
+        const QVariantMap before = std::exchange(stored, settings);
+        lock.unlock(); // each frame may read a setting
+        return differences(before, settings);
     }
 };
 

@@ -5,6 +5,7 @@
 #include "platform/frames/PixelMaker.h"
 
 #include <algorithm>
+#include <thread>
 
 namespace vela {
 
@@ -128,9 +129,22 @@ std::shared_ptr<const PixelBuffer> PixelBuffer::bgra(const std::shared_ptr<const
     });
 }
 
+// Who converts the picture may be a thread that has no processor for long. The program then rather does it once more:
+// the result doesn't hold the mutex after some two milliseconds.
+static std::unique_lock<std::mutex> lockedSoon(std::mutex& mutex) {
+    std::unique_lock lock(mutex, std::try_to_lock);
+    for (int naps = 0; !lock && naps < 20; ++naps) {
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+        (void)lock.try_lock();
+    }
+    return lock;
+}
+
 std::shared_ptr<const PixelBuffer>
 PixelBuffer::derived(int kind, const std::function<std::shared_ptr<PixelBuffer>()>& make) const {
-    std::lock_guard lock(derivedMutex_);
+    // A maker draws into the one picture that it has.
+    const auto lock = hasPixelMaker(*this) ? std::unique_lock(derivedMutex_) : lockedSoon(derivedMutex_);
+    if (!lock) return make();
     for (auto& [known, picture] : derived_) {
         if (known == kind) return picture;
     }

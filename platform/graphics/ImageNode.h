@@ -20,7 +20,7 @@ public:
     virtual bool isOpaque() const { return false; }
     virtual std::optional<QColor> color() const { return {}; }
     // Without a buffer when there is no memory, or none left in its budget.
-    Raster raster() const;
+    virtual Raster raster() const;
     // The picture for those who also read BGRX or, when they say so, video (NV12 or UYVY).
     virtual Raster plainRaster(bool /*readsVideo*/) const { return raster(); }
 
@@ -41,6 +41,7 @@ public:
     explicit BufferNode(PixelBufferRef buffer) : Node(QRect({}, buffer->size())), buffer_(std::move(buffer)) {}
     bool isOpaque() const override { return buffer_->attachments.opaque; }
     const PixelBufferRef& buffer() const { return buffer_; }
+    Raster raster() const override { return make(); } // the buffer itself keeps it
     Raster plainRaster(bool readsVideo) const override;
 
 protected:

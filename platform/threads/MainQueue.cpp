@@ -19,9 +19,9 @@ public:
     MainQueue() : Core("main") {}
 
     void async(Block&& block, bool) override {
-        std::lock_guard lock(mutex_);
+        std::unique_lock lock(mutex_);
         blocks_.push_back(std::move(block));
-        wake();
+        wake(lock);
     }
 
     void sync(const Block& block, bool) override {
@@ -35,13 +35,13 @@ public:
 
     // The application is there; it may not be the first one.
     void attach() {
-        std::lock_guard lock(mutex_);
+        std::unique_lock lock(mutex_);
         if (!receiver_) {
             receiver_ = new Receiver(*this);
             receiver_->moveToThread(QCoreApplication::instance()->thread());
         }
         isWoken_ = false; // its event went with the application before
-        if (!blocks_.empty()) wake();
+        if (!blocks_.empty()) wake(lock);
     }
 
 private:
@@ -51,9 +51,12 @@ private:
         MainQueue& queue;
     };
 
-    void wake() {
-        if (!receiver_ || std::exchange(isWoken_, true)) return;
-        QCoreApplication::postEvent(receiver_, new QEvent(QEvent::User));
+    // Lets go of the lock, as posting an event waits for the toolkit's own.
+    void wake(std::unique_lock<std::mutex>& lock) {
+        Receiver* const receiver = receiver_;
+        const bool isWoken = !receiver || std::exchange(isWoken_, true);
+        lock.unlock();
+        if (!isWoken) QCoreApplication::postEvent(receiver, new QEvent(QEvent::User));
     }
 
     // Runs what is waiting now. Blocks that come meanwhile get another event, so that windows and timers have their
@@ -64,8 +67,7 @@ private:
         for (size_t count = blocks_.size(); count > 0 && !blocks_.empty(); --count) {
             Block block = std::move(blocks_.front());
             blocks_.pop_front();
-            if (!blocks_.empty()) wake(); // for an event loop inside the block
-            lock.unlock();
+            blocks_.empty() ? lock.unlock() : wake(lock); // for an event loop inside the block
             {
                 const MainTurn turn(block);
                 runGuarded(block, label);

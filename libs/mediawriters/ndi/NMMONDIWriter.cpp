@@ -105,7 +105,7 @@ void NMMONDIWriter::startWithCompletionHandler(CompletionHandler handler) {
 
 // Many receivers show and play what comes as it comes. The mix is behind the pictures, so these wait for their sound.
 void NMMONDIWriter::appendSampleBuffer(const SampleBufferRef& sample) {
-    constexpr int mostWaiting = 8;
+    constexpr int mostWaiting = 8, mostSounds = 100; // about two seconds
     std::lock_guard lock(mutex_);
     if (runs_ == 0) return;
     if (sample->mediaType() == MediaType::Video) {
@@ -113,7 +113,13 @@ void NMMONDIWriter::appendSampleBuffer(const SampleBufferRef& sample) {
     } else {
         heardUntil_ =
             sample->presentationTime() + MediaTime(sample->sampleCount, int32_t(sample->format->audio.sampleRate));
-        audioQueue_.async([sender = sender_, sample] { sender->sendSampleBuffer(sample); });
+        if (soundsWaiting_ < mostSounds) { // else the sender hangs
+            ++soundsWaiting_;
+            audioQueue_.async([self = refOf(this), sender = sender_, sample] {
+                sender->sendSampleBuffer(sample);
+                --self->soundsWaiting_;
+            });
+        }
     }
     while (!waiting_.empty() &&
            (!heardUntil_ || waiting_.front()->presentationTime() < *heardUntil_ || waiting_.size() > mostWaiting))

@@ -3,6 +3,7 @@
 #include "libs/mediawriters/NMMOWriter.h"
 #include "libs/ndi/NDISendSource.h"
 
+#include <atomic>
 #include <deque>
 
 namespace vela {
@@ -75,6 +76,7 @@ private:
     std::optional<QStringList> pendingGroups_;
     std::deque<SampleBufferRef> waiting_; // pictures
     std::optional<MediaTime> heardUntil_; // none while no sound has come
+    std::atomic<int> soundsWaiting_ = 0;  // for the sender
     int runs_ = 0;                        // one may begin before the end of the last has got here
 };
 

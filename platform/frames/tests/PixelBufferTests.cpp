@@ -1,5 +1,6 @@
 #include "platform/frames/PixelBuffer.h"
 #include "platform/frames/PixelConversion.h"
+#include "platform/threads/Locks.h"
 
 #include <atomic>
 #include <cstring>
@@ -125,6 +126,24 @@ TEST(PixelBuffer, MultipliesStraightAlpha) {
     EXPECT_EQ(row[0], qPremultiply(qRgba(200, 100, 50, 128)));
     EXPECT_EQ(row[1], 0u);
     EXPECT_EQ(PixelBuffer::bgra(buffer), pixels); // made once
+}
+
+TEST(PixelBuffer, ASlowThreadThatConvertsItHoldsUpNobody) {
+    const auto picture = PixelBuffer::create({4, 4}, PixelFormat::NV12), slow = PixelBuffer::create({2, 2}),
+               quick = PixelBuffer::create({2, 2});
+    Semaphore isAtIt, mayEnd;
+    std::thread thread([&] {
+        picture->derived(1, [&] {
+            isAtIt.give();
+            mayEnd.takeWithin(std::chrono::seconds(20));
+            return slow;
+        });
+    });
+    isAtIt.take();
+    EXPECT_EQ(picture->derived(1, [&] { return quick; }), quick);
+    mayEnd.give();
+    thread.join();
+    EXPECT_EQ(picture->derived(1, [&] { return quick; }), slow);
 }
 
 TEST(PixelBuffer, RefusesWhatCannotBe) {
