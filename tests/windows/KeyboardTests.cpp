@@ -6,10 +6,15 @@
 #include "app/core/outputs/HYOutputDestinationTemplate.h"
 #include "app/core/sources/templates/HYSourceTemplate.h"
 #include "app/core/sources/templates/HYSourceTemplatesRepository.h"
+#include "app/kinds/capture/views/cropping/HYWindowCaptureSourceCroppingCanvasView.h"
+#include "app/kinds/media/movies/views/HYRangeControl.h"
 #include "app/launch/HYApplication.h"
 #include "app/window/DocumentWindows.h"
 #include "app/window/HYDocumentWindowController.h"
 #include "app/window/TabOrder.h"
+#include "app/window/editors/controls/HYPlayheadControl.h"
+#include "app/window/editors/controls/HYXYControlView.h"
+#include "app/window/mixer/HYAudioControl.h"
 #include "app/window/mixer/HYAudioMixConfigurationManagerWindowController.h"
 #include "app/window/previews/HYRenderingEngineView.h"
 #include "platform/testing/VirtualDesktop.h"
@@ -138,6 +143,47 @@ TEST_F(Keyboard, AControlKeepsWhatItUsesAndLeavesTheRestToLayers) {
         ++controls;
     }
     EXPECT_GT(controls, 60);
+}
+
+// As when the right button opens a menu while the left one holds a fader.
+TEST(Drags, EndWithTheButtonAlsoWhenAMenuHasItsRelease) {
+    using User = VirtualDesktop;
+    int ends = 0;
+    const auto end = [&](auto...) { ++ends; };
+    QWidget window;
+    HYAudioControl fader(HYAudioControl::Linear, &window);
+    QObject::connect(&fader, &HYAudioControl::trackingStopped, end);
+    LXJogWheel wheel(&window);
+    QObject::connect(&wheel, &LXJogWheel::mouseUp, end);
+    HYXYControlView pad(&window);
+    pad.mouseUpBlock = end;
+    HYPlayheadControl playhead(&window);
+    playhead.mouseUpHandler = end;
+    HYRangeControl range(&window);
+    range.mouseUpHandler = end;
+    range.setDuration(2);
+    range.setRange(0, 1);
+    HYWindowCaptureSourceCroppingCanvasView crop(&window);
+    const QList<QWidget*> controls{&fader, &wheel, &pad, &playhead, &range, &crop};
+    for (QWidget* each : controls) each->setGeometry(20, 20 + 60 * int(controls.indexOf(each)), 200, 40);
+    ASSERT_TRUE(User::open(&window, {100, 100, 300, 400}));
+    QMenu menu;
+    menu.addAction("Other");
+    for (QWidget* control : controls) {
+        const QPoint inside = control == &range ? range.upperHandleRect().center().toPoint() : control->rect().center();
+        const QPoint place = control->mapToGlobal(inside);
+        const QString x = QString::number(place.x() + 15), y = QString::number(place.y());
+        ends = 0;
+        User::act({"mousemove", QString::number(place.x()), y, "mousedown", "1", "mousemove", x, y});
+        spinUntil([] { return false; }, 100);
+        if (control == &crop) UndoTurnHold::whenReleased(end);
+        menu.popup({600, 300});
+        ASSERT_TRUE(spinUntil([&] { return menu.windowHandle()->isExposed(); }, 10000));
+        EXPECT_EQ(ends, 0) << typeid(*control).name();
+        User::act({"mouseup", "1"});
+        EXPECT_TRUE(spinUntil([&] { return ends == 1; }, 5000)) << typeid(*control).name();
+        menu.close();
+    }
 }
 
 TEST_F(Keyboard, TabReachesEveryControl) {

@@ -122,7 +122,6 @@ void HYAudioControl::showEvent(QShowEvent*) {
 
 void HYAudioControl::hideEvent(QHideEvent*) {
     followLevelSource(false);
-    stopTracking();
 }
 
 void HYAudioControl::updateChannelLevel(int channel, double level) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/base/uikit/controls/views/DragWatch.h"
 #include "app/base/uikit/values/HYAudioMeterValues.h"
 #include "platform/object/Object.h"
 #include "platform/object/UndoTurnHold.h"
@@ -109,6 +110,7 @@ private:
     double (*volumeAtValue_)(double) = nullptr;
     QPointF lastPlace_;
     std::optional<UndoTurnHold> undoHold_; // while tracking
+    DragWatch drag_{this, [this] { stopTracking(); }};
     QColor mutedColor_;
     bool isMuted_ = false, isKnobEnabled_ = true, isTracking_ = false;
     bool drawBackground_ = true, hideExterior_ = false, drawDBTicks_ = false;

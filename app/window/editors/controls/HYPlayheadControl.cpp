@@ -2,7 +2,6 @@
 
 #include "app/base/uikit/controls/HYTheme.h"
 
-#include <QGuiApplication>
 #include <QMouseEvent>
 #include <QPainter>
 #include <cmath>
@@ -62,7 +61,6 @@ void HYPlayheadControl::follow(const QMouseEvent& event, const std::function<voi
 void HYPlayheadControl::mousePressEvent(QMouseEvent* event) {
     if (event->button() != Qt::LeftButton) return event->ignore();
     isBeingDragged_ = true;
-    if (QGuiApplication::mouseButtons() & Qt::LeftButton) watch_.start(50, this);
     follow(*event, mouseDownHandler);
 }
 
@@ -74,13 +72,7 @@ void HYPlayheadControl::mouseReleaseEvent(QMouseEvent* event) {
     if (event->button() == Qt::LeftButton) letGo(positionAt(*event));
 }
 
-void HYPlayheadControl::timerEvent(QTimerEvent* event) {
-    if (event->timerId() != watch_.timerId()) return QWidget::timerEvent(event);
-    if (!(QGuiApplication::mouseButtons() & Qt::LeftButton)) letGo(position_);
-}
-
 void HYPlayheadControl::letGo(double position) {
-    watch_.stop();
     if (!isBeingDragged_) return;
     Q_EMIT released();
     if (mouseUpHandler) mouseUpHandler(position);

@@ -1,6 +1,7 @@
 #pragma once
 
-#include <QBasicTimer>
+#include "app/base/uikit/controls/views/DragWatch.h"
+
 #include <QColor>
 #include <QWidget>
 #include <functional>
@@ -38,9 +39,6 @@ protected:
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
-    // The release goes to a menu or a question that has opened meanwhile, and to nobody once the view is hidden.
-    void timerEvent(QTimerEvent* event) override;
-    void hideEvent(QHideEvent*) override { letGo(position_); }
 
 private:
     double positionAt(const QMouseEvent& event) const;
@@ -49,7 +47,7 @@ private:
 
     double duration_ = 20, position_ = 0;
     bool isBeingDragged_ = false;
-    QBasicTimer watch_; // over the mouse's button
+    DragWatch drag_{this, [this] { letGo(position_); }};
 };
 
 } // namespace vela

@@ -46,15 +46,13 @@ void HYXYControlView::mouseMoveEvent(QMouseEvent* event) {
 
 void HYXYControlView::mouseReleaseEvent(QMouseEvent* event) {
     if (event->button() != Qt::LeftButton) return;
-    const State state = std::exchange(state_, State::Idle);
+    const bool isClick = state_ == State::Pressed;
     const QPointF place = placeOf(*event);
-    if (state == State::Pressed && mouseClickedBlock)
-        mouseClickedBlock({place.x() / xScale_ - 1, place.y() / yScale_ - 1});
-    if (state == State::Dragging && mouseUpBlock) mouseUpBlock();
+    letGo();
+    if (isClick && mouseClickedBlock) mouseClickedBlock({place.x() / xScale_ - 1, place.y() / yScale_ - 1});
 }
 
-// No release will come, and a camera would turn on and on.
-void HYXYControlView::hideEvent(QHideEvent*) {
+void HYXYControlView::letGo() {
     if (std::exchange(state_, State::Idle) == State::Dragging && mouseUpBlock) mouseUpBlock();
 }
 

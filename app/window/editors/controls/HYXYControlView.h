@@ -1,5 +1,7 @@
 #pragma once
 
+#include "app/base/uikit/controls/views/DragWatch.h"
+
 #include <QIcon>
 #include <QWidget>
 #include <functional>
@@ -25,15 +27,16 @@ protected:
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
-    void hideEvent(QHideEvent*) override;
 
 private:
     QPointF placeOf(const QMouseEvent& event) const;
+    void letGo();
 
     enum class State { Idle, Pressed, Dragging } state_ = State::Idle;
     QPointF mouseDownPoint_;
     double xScale_ = 100, yScale_ = 100;
     QIcon image_;
+    DragWatch drag_{this, [this] { letGo(); }}; // else a camera might turn on and on
 };
 
 } // namespace vela

@@ -120,14 +120,12 @@ void LXJogWheel::mousePressEvent(QMouseEvent* event) {
 }
 
 void LXJogWheel::letGo() {
-    pressedArea_ = Area::None;
+    if (std::exchange(pressedArea_, Area::None) == Area::None) return;
     Q_EMIT mouseUp();
     setCapturesMouse(false);
 }
 
 void LXJogWheel::mouseMoveEvent(QMouseEvent* event) {
-    // A menu or question that opened meanwhile has had the release.
-    if (pressedArea_ != Area::None && !(event->buttons() & Qt::LeftButton)) letGo();
     if (pressedArea_ == Area::None) {
         const Area area = areaAt(event->position());
         return setCursor(cursorWithName(area == Area::Minus ? "minus" : area == Area::Plus ? "plus" : "openHand"));

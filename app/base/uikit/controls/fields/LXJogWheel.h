@@ -1,5 +1,7 @@
 #pragma once
 
+#include "app/base/uikit/controls/views/DragWatch.h"
+
 #include <QTimer>
 #include <QWidget>
 #include <limits>
@@ -64,6 +66,7 @@ private:
     Area pressedArea_ = Area::None;
     double lastX_ = 0;
     bool isCapturingMouse_ = false, wasDragged_ = false, isDoubleClick_ = false;
+    DragWatch drag_{this, [this] { letGo(); }};
     // Scrolling is collected for a moment.
     double scrolled_ = 0;
     QTimer scrollTimer_;

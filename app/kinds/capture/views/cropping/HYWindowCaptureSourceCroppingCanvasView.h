@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/base/uikit/controls/views/DragWatch.h"
 #include "app/kinds/capture/cropping/HYCroppingDataSource.h"
 #include "platform/object/Object.h"
 #include "platform/object/UndoTurnHold.h"
@@ -39,7 +40,6 @@ protected:
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
-    void hideEvent(QHideEvent*) override { undoHold_.reset(); }
     void keyPressEvent(QKeyEvent* event) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
 
@@ -59,6 +59,7 @@ private:
     HitPart mouseHitPart_ = Nothing;
     QPointF lastDragLocation_, fractionError_;
     std::optional<UndoTurnHold> undoHold_; // during a drag
+    DragWatch drag_{this, [this] { undoHold_.reset(); }};
 };
 
 } // namespace vela

@@ -97,7 +97,11 @@ void HYRangeControl::mouseMoveEvent(QMouseEvent* event) {
 
 void HYRangeControl::mouseReleaseEvent(QMouseEvent* event) {
     if (operation_ == Operation::None || event->button() != Qt::LeftButton) return event->ignore();
-    if (mouseUpHandler) mouseUpHandler(heldValue());
+    letGo();
+}
+
+void HYRangeControl::letGo() {
+    if (operation_ != Operation::None && mouseUpHandler) mouseUpHandler(heldValue());
     operation_ = Operation::None;
 }
 

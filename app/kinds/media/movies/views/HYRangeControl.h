@@ -1,5 +1,7 @@
 #pragma once
 
+#include "app/base/uikit/controls/views/DragWatch.h"
+
 #include <QColor>
 #include <QWidget>
 #include <functional>
@@ -42,11 +44,13 @@ protected:
 private:
     static QColor grey(float white, float alpha) { return QColor::fromRgbF(white, white, white, alpha); }
     void drawTickmarks(QPainter& painter) const;
+    void letGo();
     double heldValue() const { return operation_ == Operation::DragLowerHandle ? lowerValue_ : upperValue_; }
 
     double duration_ = 0, lowerValue_ = 0, upperValue_ = 0;
     Operation operation_ = Operation::None;
     double mouseDownX_ = 0, mouseDownValue_ = 0;
+    DragWatch drag_{this, [this] { letGo(); }};
 };
 
 } // namespace vela
