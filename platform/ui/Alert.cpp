@@ -5,7 +5,7 @@
 #include "platform/ui/Images.h"
 #include "platform/ui/Labels.h"
 #include "platform/ui/LaterAnswers.h"
-#include "platform/ui/WindowController.h"
+#include "platform/ui/windows/OperatorsWindow.h"
 #include "platform/ui/windows/Stacking.h"
 
 #include <QApplication>
@@ -202,7 +202,7 @@ std::optional<int> Alert::answered() {
 }
 
 void Alert::show(std::function<void(int)> answered) {
-    beginSheet(QApplication::activeWindow(), [answered = std::move(answered)](int response, bool) {
+    beginSheet(windowInUse(), [answered = std::move(answered)](int response, bool) {
         if (answered) answered(response);
     });
 }
@@ -212,7 +212,7 @@ int Alert::runModal() {
         delete accessoryView; // as with its window
         return *response;
     }
-    const QPointer<Dialog> dialog = new Dialog(*this, QApplication::activeWindow());
+    const QPointer<Dialog> dialog = new Dialog(*this, windowInUse());
     dialog->setWindowModality(Qt::WindowModal);
     if (!dialog->parentWidget()) keepInFront(dialog, false);
     const int unchanged = dialog->response;

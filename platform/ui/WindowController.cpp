@@ -6,12 +6,12 @@
 #include "platform/ui/Alert.h"
 #include "platform/ui/LaterAnswers.h"
 #include "platform/ui/pictures/PictureWindow.h"
+#include "platform/ui/windows/OperatorsWindow.h"
 #include "platform/ui/windows/Stacking.h"
 
 #include <QApplication>
 #include <QBasicTimer>
 #include <QCloseEvent>
-#include <QMenuBar>
 #include <QScreen>
 #include <QVBoxLayout>
 #include <QVariantAnimation>
@@ -28,11 +28,9 @@ QList<QPointer<QWidget>>& areasForNewWindows() {
     return areas;
 }
 
-// In the window that was used last.
-QWidget* areaForNewWindow() {
-    for (const QWidget* window : existingWindowsInCurrentProcess())
-        for (const QPointer<QWidget>& area : areasForNewWindows())
-            if (area && area->window() == window && area->isVisible()) return area;
+QWidget* areaForNewWindowIn(const QWidget* window) {
+    for (const QPointer<QWidget>& area : areasForNewWindows())
+        if (area && area->window() == window && area->isVisible()) return area;
     return nullptr;
 }
 
@@ -67,8 +65,10 @@ QRect besideCoveredWindows(const QWidget* window, QRect frame) {
 } // namespace
 
 void placeNewWindow(QWidget* window) {
-    const QWidget* area = areaForNewWindow();
-    const QRect screen = (area ? area : window)->screen()->availableGeometry();
+    const QWidget* beside = operatorsWindow(areaForNewWindowIn);
+    const QWidget* area = areaForNewWindowIn(beside);
+    if (!beside) beside = operatorsWindow();
+    const QRect screen = screenOf(beside ? beside : window)->availableGeometry();
     const QPoint corner = area ? area->mapToGlobal(QPoint()) : screen.topLeft();
     const int left = std::max(screen.left(), corner.x()), room = screen.right() + 1 - left;
     if (window->width() > room) window->resize(window->size().scaled(room, window->height(), Qt::KeepAspectRatio));
@@ -245,17 +245,6 @@ QList<QWidget*> existingWindowsInCurrentProcess() {
         return a->property(usedProperty).toInt() > b->property(usedProperty).toInt();
     });
     return windows;
-}
-
-QWidget* operatorsWindow() {
-    QWidget* other = nullptr;
-    for (QWidget* window : existingWindowsInCurrentProcess()) {
-        if (!window->isVisible() || dynamic_cast<PictureWindow*>(window)) continue;
-        while (window->parentWidget()) window = window->parentWidget()->window(); // a panel's owner
-        if (window->findChild<QMenuBar*>()) return window;
-        if (!other) other = window;
-    }
-    return other;
 }
 
 QWidget* existingWindowWithTitle(const QString& title) {

@@ -169,6 +169,27 @@ TEST_F(Fullscreen, LeavesTheShowsWindowFreeWhileTheOperatorMixesOnAnotherScreen)
     }
 }
 
+TEST_F(Fullscreen, AWindowThatMakesRoomKeepsItsMenuBarWithinReach) {
+    const Screens screens({{"Desk", "800/100x800/100+0+0"}, {"Side", "480/100x400/100+800+0"}});
+    output->settings->setValueForKey("screenName", "Desk");
+    for (const bool isMaximized : {false, true}) {
+        QWidget desk;
+        new QMenuBar(&desk);
+        ASSERT_TRUE(testing::VirtualDesktop::open(&desk, {20, 60, 700, 600}));
+        if (isMaximized) desk.showMaximized();
+        ASSERT_TRUE(spinUntil([&] { return desk.width() == (isMaximized ? 800 : 700); }, 10000));
+        output->start();
+        ASSERT_TRUE(output->isLive());
+        const auto isWithinReach = [&] {
+            const QRect top(desk.mapToGlobal(QPoint()), QSize(desk.width(), 24));
+            return QRect(800, 0, 480, 400).contains(top) && desk.isMaximized() == isMaximized;
+        };
+        EXPECT_TRUE(spinUntil(isWithinReach, 10000)) << desk.x() << ", " << desk.y() << ", " << desk.width();
+        EXPECT_FALSE(spinUntil([&] { return !isWithinReach(); }, 1000));
+        output->stop();
+    }
+}
+
 TEST_F(Fullscreen, AWindowThatOpensWhereItLastStoodIsNotSeenByTheAudience) {
     const Screens screens({{"Desk", "640/100x800/100+0+0"}, {"Hall", "640/100x800/100+640+0"}});
     QWidget desk, panel;

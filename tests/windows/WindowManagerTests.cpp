@@ -262,7 +262,7 @@ TEST_F(Windows, APopoverMovesWithItsWindow) {
 }
 
 TEST_F(Windows, PanelsStayAboveTheirWindow) {
-    HYAutoResizingPanel panel(new QLineEdit, "Dynamics");
+    HYAutoResizingPanel panel(&window, new QLineEdit, "Dynamics");
     panel.move(500, 120);
     panel.show();
     ASSERT_TRUE(soon([&] { return User::isAbove(&panel, &window); }));

@@ -3,7 +3,7 @@
 #include "app/core/document/HYDocument.h"
 #include "platform/threads/Queue.h"
 #include "platform/threads/ThreadChecks.h"
-#include "platform/ui/WindowController.h"
+#include "platform/ui/windows/OperatorsWindow.h"
 
 namespace vela {
 
@@ -13,11 +13,9 @@ ShowQuestions::ShowQuestions(const Ref<HYDocument>& document) : state_(std::make
 
 QWidget* ShowQuestions::windowOf(const State& state) {
     const auto document = state.document.lock();
-    for (QWidget* window : existingWindowsInCurrentProcess())
-        if (document && window->isVisible() && !window->parentWidget() &&
-            Actions::target("closeDocument:", window) == document.get())
-            return window;
-    return nullptr;
+    if (!document) return nullptr;
+    return operatorsWindow(
+        [&](QWidget* window) { return Actions::target("closeDocument:", window) == document.get(); });
 }
 
 QWidget* ShowQuestions::window() const {

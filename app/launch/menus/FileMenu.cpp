@@ -3,6 +3,7 @@
 #include "platform/data/FileTypes.h"
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/Menu.h"
+#include "platform/ui/windows/OperatorsWindow.h"
 
 #include <QApplication>
 
@@ -38,7 +39,7 @@ const bool entries = [] {
                 panel.title = "Import " + QString(title).chopped(1);
                 panel.allowedTypes = {type};
                 panel.allowsMultipleSelection = true;
-                panel.begin(QApplication::activeWindow(), [extension](const QStringList& paths) {
+                panel.begin(windowInUse(), [extension](const QStringList& paths) {
                     for (const QString& path : paths) openAs(extension, path);
                 });
             },

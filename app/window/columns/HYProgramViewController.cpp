@@ -155,8 +155,8 @@ void HYProgramViewController::showMasterDynamicsSettingsPanel() {
         deleteWidget(std::exchange(panel, nullptr));
         QWidget* content = masterMix()->dynamicsEffectViewWithSize({150, 150});
         if (!content) return;
-        panel = new HYAutoResizingPanel(content, "Program Mix Dynamics", "AudioOutputSettingsWindowFrame");
-        panel->setParent(view()->window(), panel->windowFlags());
+        panel = new HYAutoResizingPanel(view()->window(), content, "Program Mix Dynamics",
+                                        "AudioOutputSettingsWindowFrame");
     }
     panel->show();
     panel->raise();

@@ -7,7 +7,6 @@
 #include "app/window/mixer/HYAudioMixConfigurationManagerViewController.h"
 #include "platform/threads/Queue.h"
 
-#include <QApplication>
 #include <QLayout>
 #include <QWindow>
 
@@ -33,7 +32,7 @@ void HYAudioMixConfigurationManagerWindowController::windowDidLoad() {
 void HYAudioMixConfigurationManagerWindowController::showMix(const Ref<HYAudioGraph>& engine, uint32_t mix) {
     if (!engine->masterMixConfiguration()) return;
     setAudioEngine(engine, mix);
-    stayInFrontOf(QApplication::activeWindow());
+    stayInFrontOf(operatorsWindow());
     showWindowOf(*this);
 }
 

@@ -1,6 +1,6 @@
 #include "platform/ui/windows/Stacking.h"
 
-#include "platform/ui/WindowController.h"
+#include "platform/ui/windows/OperatorsWindow.h"
 
 #include <QApplication>
 #include <QDialog>
@@ -78,18 +78,11 @@ void whenOver(QDialog* dialog, std::function<void(bool)> handler) {
 
 void keepInFront(QWidget* window, bool leavesKeyboard) {
     window->setWindowFlag(Qt::Dialog); // the toolkit tells window managers only of dialogs where they belong
-    // One may be shown without being used: the one in use goes first.
-    const auto isOrdinary = [](const QWidget* each) {
-        return each && each->isVisible() && !each->parentWidget() && each->windowType() == Qt::Window &&
-               each->windowHandle();
-    };
-    QList<QWidget*> windows = existingWindowsInCurrentProcess();
-    windows.prepend(QApplication::activeWindow());
-    const auto below = std::ranges::find_if(windows, [&](QWidget* each) { return each != window && isOrdinary(each); });
-    if (below != windows.end()) {
+    const auto isOther = [window](const QWidget* each) { return each != window && each->windowHandle(); };
+    if (const QWidget* below = operatorsWindow(isOther)) {
         window->setAttribute(Qt::WA_ShowWithoutActivating, leavesKeyboard);
         window->winId(); // makes its handle, which learns of that
-        window->windowHandle()->setTransientParent((*below)->windowHandle());
+        window->windowHandle()->setTransientParent(below->windowHandle());
     }
     static constexpr char staysInFront[] = "velaStaysInFront";
     if (window->property(staysInFront).toBool()) return; // it is shown anew

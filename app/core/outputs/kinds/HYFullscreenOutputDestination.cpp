@@ -23,15 +23,15 @@ WeakList<HYFullscreenOutputDestination>& runningOutputs() {
     return outputs;
 }
 
-bool isCovered(const QScreen* screen) {
-    return std::ranges::any_of(QApplication::topLevelWidgets(), [screen](QWidget* window) {
-        return dynamic_cast<PictureWindow*>(window) && window->isVisible() && window->screen() == screen;
-    });
-}
-
 // Whether what covers the one is seen on the other: a projector often shows the same as the laptop at first.
 bool showSame(const QScreen* one, const QScreen* other) {
     return one && other && one->geometry().intersects(other->geometry());
+}
+
+bool isCovered(const QScreen* screen) {
+    return std::ranges::any_of(QApplication::topLevelWidgets(), [screen](QWidget* window) {
+        return dynamic_cast<PictureWindow*>(window) && window->isVisible() && showSame(window->screen(), screen);
+    });
 }
 
 // One that shows the same as the operator's screen, and no other.
@@ -68,13 +68,20 @@ Trouble noFreeScreen() {
             .advice = "Choose “Extend” or “Join Displays” in the settings of the desktop."};
 }
 
-// To a screen that shows no output, if there is one.
+// To the operator's screen or, while an output covers that, too, to one that shows none, if there is any.
 void moveWindowAway(QWidget* window) {
     if (std::ranges::none_of(runningOutputs().all(), [&](const auto& one) { return one->occludesWindow(window); }))
         return;
-    const auto screens = QGuiApplication::screens();
-    const auto free = std::ranges::find_if_not(screens, isCovered);
-    if (free != screens.end()) window->move((*free)->availableGeometry().center() - window->rect().center());
+    QList<const QScreen*> screens{PictureWindow::operatorsScreen()};
+    for (const QScreen* screen : QGuiApplication::screens()) screens.append(screen);
+    const auto free = std::ranges::find_if(screens, [](auto* screen) { return screen && !isCovered(screen); });
+    if (free == screens.end()) return;
+    const QRect room = (*free)->availableGeometry();
+    QRect frame = window->geometry();
+    frame.moveCenter(room.center());
+    const auto state = window->windowState();
+    window->setGeometry(frameWithin(frame, room));
+    if (state & Qt::WindowMaximized) window->setWindowState(state); // one that filled its screen fills this one
 }
 
 void moveAllWindowsAway() {

@@ -170,7 +170,7 @@ TEST_F(WindowGallery, PanelFollowsItsContent) {
     for (int time : {1, 2}) {
         auto* content = new QLabel("Dynamics");
         content->setFixedSize(150, 100);
-        HYAutoResizingPanel panel(content, "Program Mix Dynamics", "HYMixDynamics");
+        HYAutoResizingPanel panel(nullptr, content, "Program Mix Dynamics", "HYMixDynamics");
         panel.show();
         QApplication::processEvents();
         if (time == 2) {

@@ -2,11 +2,9 @@
 
 #include "platform/ui/WindowController.h"
 
-#include <QGuiApplication>
 #include <QPainter>
 #include <QTimer>
 #include <QVBoxLayout>
-#include <QWindow>
 
 namespace vela {
 
@@ -28,17 +26,9 @@ void HYBorderlessWindow::paintEvent(QPaintEvent*) {
     if (isFlashing_) QPainter(this).fillRect(rect(), QColor(0, 0, 0, 64));
 }
 
-// The one that has the keyboard, or had it last; for a popover, sheet or panel the one that it stands on.
-static QWindow* windowInUse() {
-    QWindow* window = QGuiApplication::focusWindow();
-    for (const QWidget* used : existingWindowsInCurrentProcess())
-        if (!window && used->isVisible()) window = used->windowHandle();
-    while (window && window->transientParent()) window = window->transientParent();
-    return window;
-}
-
-HYAutoResizingPanel::HYAutoResizingPanel(QWidget* contentView, const QString& title, const QString& identifier)
-    : QWidget(nullptr, Qt::Tool) {
+HYAutoResizingPanel::HYAutoResizingPanel(QWidget* owner, QWidget* contentView, const QString& title,
+                                         const QString& identifier)
+    : QWidget(owner, Qt::Tool) {
     setWindowTitle(title);
     setObjectName(identifier);
     auto* layout = new QVBoxLayout(this);
@@ -47,12 +37,6 @@ HYAutoResizingPanel::HYAutoResizingPanel(QWidget* contentView, const QString& ti
     layout->addWidget(contentView);
     adjustSize();
     if (identifier.isEmpty() || !restoreWindowFrame(this, identifier)) placeNewWindow(this);
-}
-
-// The window manager learns of that window, which does not become the panel's owner.
-void HYAutoResizingPanel::showEvent(QShowEvent* event) {
-    if (event->spontaneous() || parentWidget()) return;
-    if (QWindow* window = windowInUse(); window && window != windowHandle()) windowHandle()->setTransientParent(window);
 }
 
 void HYAutoResizingPanel::moveEvent(QMoveEvent*) {

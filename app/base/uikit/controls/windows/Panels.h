@@ -20,15 +20,14 @@ private:
     bool scheduleFlash_ = false, isFlashing_ = false;
 };
 
-// A small window that stays above the one it was opened from, and is always as large as its content. With an identifier
-// it remembers its place.
+// A small window that stays above its owner, and is always as large as its content. With an identifier it remembers its
+// place.
 class HYAutoResizingPanel : public QWidget {
     Q_OBJECT
 public:
-    HYAutoResizingPanel(QWidget* contentView, const QString& title, const QString& identifier = {});
+    HYAutoResizingPanel(QWidget* owner, QWidget* contentView, const QString& title, const QString& identifier = {});
 
 protected:
-    void showEvent(QShowEvent* event) override;
     void moveEvent(QMoveEvent*) override;
 };
 

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "platform/ui/WindowController.h"
+
+namespace vela {
+
+// Where the operator works, of the windows that are meant.
+QWidget* operatorsWindow(const std::function<bool(QWidget*)>& isMeant);
+// In which the user has just pressed a button, perhaps that of a question or a panel. A file panel that has closed
+// leaves none, and what covers a screen for an audience is none: then it is the operator's window.
+QWidget* windowInUse();
+
+} // namespace vela
