@@ -6,13 +6,13 @@
 #include "HYLayerEntryViewController.h"
 #include "LayerMoves.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
-#include "app/base/uikit/controls/windows/Panels.h"
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/LayerStack.h"
 #include "app/core/show/Show.h"
 #include "app/window/layerstack/ViewCommands.h"
 #include "app/window/layerstack/picker/HYLayerRepositoryViewController.h"
 #include "platform/data/Bundle.h"
+#include "platform/ui/Popover.h"
 
 #include <QVBoxLayout>
 
@@ -134,9 +134,8 @@ void HYLayerStackViewController::toggleLayerRepositoryPopover() {
     view();
     const auto picker = make<HYLayerRepositoryViewController>(show_);
     layerRepositoryPopover_ = make<Popover>(picker, Popover::Behavior::SemiTransient);
-    layerRepositoryPopover_->setDetachable(true, HYPopover::titleForContent(HYPopover::LayerTemplates));
     picker->closePopover = whileAlive(this, [](auto& self) {
-        if (!self.layerRepositoryPopover_ || self.layerRepositoryPopover_->isDetached()) return;
+        if (!self.layerRepositoryPopover_) return;
         self.layerRepositoryPopover_->close();
         self.makeFirstResponder();
     });
