@@ -7,6 +7,7 @@
 #include "app/base/uikit/controls/kit/Form.h"
 #include "app/core/document/HYDocument.h"
 #include "app/core/document/ShowCommands.h"
+#include "app/core/document/ShowQuestions.h"
 #include "app/window/templates/HYDocumentTemplateManager.h"
 #include "app/window/templates/TemplateFiles.h"
 #include "platform/data/Bundle.h"
@@ -14,7 +15,6 @@
 #include "platform/ui/Alert.h"
 #include "platform/ui/TextField.h"
 
-#include <QApplication>
 #include <QFileInfo>
 #include <QLayout>
 
@@ -43,10 +43,8 @@ HYDocument* documentInFront() {
 const bool added = addMenuEntry(
     {"File", 804, "Save as Template…", "saveAsTemplate:"},
     [](const ActionSender&) {
-        QWidget* window = QApplication::activeWindow();
-        while (window && window->parentWidget()) window = window->parentWidget(); // from a panel to its show
         if (HYDocument* document = documentInFront())
-            HYSaveAsTemplateController::saveAsTemplate(refOf(document), window);
+            HYSaveAsTemplateController::saveAsTemplate(refOf(document), document->questions().window());
     },
     [](MenuItem&) { return documentInFront() != nullptr; });
 
@@ -60,8 +58,7 @@ void HYSaveAsTemplateController::saveAsTemplate(const Ref<HYDocument>& document,
         if (!document || response != SheetAccepted) return;
         document->saveAsTemplate(sheet->fileURL(), sheet->templateDescription(), [on](const Result<void>& saved) {
             if (!saved)
-                HYErrorController::sharedErrorController().displayError(saved.error(), "SaveAsTemplate",
-                                                                        [on] { return on.data(); });
+                HYErrorController::sharedErrorController().displayError(saved.error(), {}, [on] { return on.data(); });
         });
     });
 }

@@ -143,7 +143,7 @@ void HYRecentDocumentViewController::openSelectedDocument() {
         urlOf(item), true, [self = refOf(this)](const Ref<HYDocument>& document, bool wasOpen, const Error& error) {
             if (document && wasOpen) self->view()->window()->close(); // for a new one it goes by itself
             if (error)
-                HYErrorController::sharedErrorController().displayError(error, "OpenRecentDocument",
+                HYErrorController::sharedErrorController().displayError(error, {},
                                                                         [self] { return self->view()->window(); });
         });
 }
