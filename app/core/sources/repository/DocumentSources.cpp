@@ -145,6 +145,15 @@ void DocumentSources::addFileReferencesFromPropertyListArray(const QVariantList&
     }
 }
 
+Ref<HYSource> DocumentSources::addSource(const HYSourceTemplate& picked, const QString& groupIdentifier) const {
+    const auto source = picked.instantiateNewSource(refOf(&show_));
+    if (!source) return nullptr;
+    source->setCreator(HYSourceOfCreation::User);
+    source->setName(show_.sourceRepository->createUniqueSourceName(source->name()));
+    show_.sourceRepository->insertSource(source, groupIdentifier);
+    return source;
+}
+
 Ref<HYSource> DocumentSources::addSourceWithTypeIdentifier(const QString& typeIdentifier) const {
     const auto found =
         HYSourceTemplatesRepository::sharedSourceTemplatesRepository().templateWithTypeIdentifier(typeIdentifier);

@@ -4,6 +4,7 @@
 
 namespace vela {
 
+class HYSourceTemplate;
 class Show;
 
 // The sources that a show makes itself: placeholders, stock media, and what is pasted or added by command. It keeps
@@ -29,6 +30,8 @@ public:
     // References that can't be restored are logged and skipped.
     void addFileReferencesFromPropertyListArray(const QVariantList& references) const;
 
+    // The source that the user has picked, with a name of its own. Null when the template makes none.
+    Ref<HYSource> addSource(const HYSourceTemplate& picked, const QString& groupIdentifier = {}) const;
     // Makes and inserts a source from the first template with that type identifier. Null when there is none, or it
     // makes nothing.
     Ref<HYSource> addSourceWithTypeIdentifier(const QString& typeIdentifier) const;

@@ -13,6 +13,7 @@
 #include "app/core/sources/base/InputRecords.h"
 #include "app/core/sources/repository/DocumentSources.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
+#include "app/core/sources/templates/HYSourceTemplatesRepository.h"
 #include "platform/data/FileTypes.h"
 
 #include <QRegularExpression>
@@ -79,6 +80,11 @@ LayerDrop::LayerDrop(const Ref<Show>& show, const QList<DragItem>& items) : show
             layer_ = item[HYLayerPasteboardType].toMap();
         } else if (item.contains(templateType)) {
             templateIdentifier_ = item[templateType].toMap()["layerTemplateIdentifier"].toString();
+        } else if (item.contains(HYSourceTemplatePasteboardType)) {
+            sourceTemplate_ =
+                HYSourceTemplatesRepository::sharedSourceTemplatesRepository().templateWithPasteboardPropertyList(
+                    item[HYSourceTemplatePasteboardType]);
+            if (sourceTemplate_ && sourceTemplate_->categoryKey() == "Data Source") sourceTemplate_ = nullptr;
         } else if (item.contains(HYSourcePasteboardType)) {
             const QVariantMap dragged = item[HYSourcePasteboardType].toMap();
             const QString identifier = dragged["identifier"].toString();
@@ -95,6 +101,10 @@ LayerDrop::LayerDrop(const Ref<Show>& show, const QList<DragItem>& items) : show
 }
 
 QList<Ref<HYSource>> LayerDrop::takeSources(Show& show) const {
+    if (sourceTemplate_) {
+        const auto made = DocumentSources(show).addSource(*sourceTemplate_);
+        return made ? QList{made} : QList<Ref<HYSource>>();
+    }
     if (foreignSources_.isEmpty()) return sources_;
     auto taken = DocumentSources(show).addSourcesFromPropertyList(foreignSources_).sources;
     for (const auto& source : sources_) // those that all shows have
@@ -109,6 +119,7 @@ DragOperation LayerDrop::operationBetweenRows() const {
     if (!show) return DragNone;
     if (hasLayer()) return isFromDocument(layer_, *show) ? DragMove : DragCopy;
     if (const auto found = layerTemplate(templateIdentifier_); found && found->composition()) return DragCopy;
+    if (sourceTemplate_) return DragCopy;
     const auto givesLayer = [](const Ref<HYSource>& source) { return layerTemplateFor(*source) != nullptr; };
     return std::ranges::any_of(sources_, givesLayer) ? DragCopy : DragNone;
 }
@@ -117,7 +128,7 @@ bool LayerDrop::insertAtIndex(int index) const {
     const auto show = show_.lock();
     if (!show) return false;
     if (hasLayer()) return isFromDocument(layer_, *show) ? moveLayer(*show, index) : pasteAtIndex(index);
-    if (sources_.isEmpty())
+    if (sources_.isEmpty() && !sourceTemplate_)
         return show->layers->insertLayerTemplate(layerTemplate(templateIdentifier_), index) != nullptr;
     bool isDone = false;
     for (const auto& source : takeSources(*show)) isDone |= insertLayerForSource(*show->layers, source, index);
@@ -149,25 +160,28 @@ bool LayerDrop::pasteAtIndex(int index) const {
 
 QStringList LayerDrop::inputKeysOf(const HYVideoLayer& layer) const {
     const auto setting = layer.editSetting();
-    if (!setting || (sources_.isEmpty() && files_.isEmpty())) return {};
+    if (!setting || (sources_.isEmpty() && !sourceTemplate_ && files_.isEmpty())) return {};
     QStringList keys = dropTargetKeys(layer, *setting);
     keys.removeIf([&](const QString& key) {
         if (!sources_.isEmpty()) return !setting->acceptsSource(*sources_.first(), key);
         if (!setting->acceptedSourcesForInputKey(key).isEmpty()) return true;
+        // The source is not made before the drop, but what its kind is listed under tells enough.
+        if (sourceTemplate_)
+            return key.endsWith(HYProtocolSuffixTypeAudio) != (sourceTemplate_->categoryKey() == "Audio Source");
         return key.endsWith(HYProtocolSuffixTypeAudio) && !isOfType(files_.first(), {"public.movie", "public.audio"});
     });
     return keys;
 }
 
 DragOperation LayerDrop::operationOnInput(DragOperations allowed) const {
-    return sources_.isEmpty() ? operationForFiles(allowed) : DragGeneric;
+    return sourceTemplate_ ? DragCopy : sources_.isEmpty() ? operationForFiles(allowed) : DragGeneric;
 }
 
 bool LayerDrop::putIntoInput(HYVideoLayer& layer, const QString& inputKey, DragOperations allowed) const {
     const auto show = show_.lock();
     const auto setting = layer.editSetting();
     if (!show || !setting) return false;
-    const auto sources = sources_.isEmpty()
+    const auto sources = sources_.isEmpty() && !sourceTemplate_
                              ? DocumentSources(*show).addMediaSources(files_, leavesFilesInPlace(allowed))
                              : takeSources(*show);
     return !sources.isEmpty() && setting->chooseSource(sources.first(), inputKey);

@@ -8,6 +8,7 @@
 namespace vela {
 
 class HYSource;
+class HYSourceTemplate;
 class HYVideoLayer;
 class Show;
 
@@ -16,7 +17,7 @@ class LayerDrop {
 public:
     LayerDrop(const Ref<Show>& show, const QList<DragItem>& items);
 
-    // ---- Between the rows: layers, templates and sources give new layers.
+    // ---- Between the rows: layers, templates and sources give new layers. The template of a source makes one first.
     // None for all else, files too.
     DragOperation operationBetweenRows() const;
     // A layer that is dragged within its show moves; the index is counted before it is taken out.
@@ -26,7 +27,7 @@ public:
     bool hasLayer() const { return layer_.contains(QStringLiteral("DehydratedLayer")); }
 
     // ---- On a row: a source or a file goes into an input of the layer's edit variant.
-    bool isForInputs() const { return !sources_.isEmpty() || hasFiles_; }
+    bool isForInputs() const { return !sources_.isEmpty() || sourceTemplate_ || hasFiles_; }
     bool isOfFiles() const { return hasFiles_; }
     // The inputs that take what is dragged, in the order in which they are offered.
     QStringList inputKeysOf(const HYVideoLayer& layer) const;
@@ -40,6 +41,7 @@ private:
     Weak<Show> show_;
     QVariantMap layer_;
     QString templateIdentifier_;
+    Ref<HYSourceTemplate> sourceTemplate_;
     QList<Ref<HYSource>> sources_;
     QVariantList foreignSources_; // those of another show, which are copied when they are dropped
     QList<QUrl> files_;           // those that some kind of source takes

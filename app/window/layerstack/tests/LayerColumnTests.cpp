@@ -5,6 +5,7 @@
 #include "app/base/uikit/controls/kit/Picker.h"
 #include "app/core/layers/LayerPasteboard.h"
 #include "app/core/layers/tests/LayersTest.h"
+#include "app/core/sources/templates/HYSourceTemplatesRepository.h"
 #include "app/window/layerstack/HYLayerColumnSplitViewController.h"
 #include "app/window/layerstack/NameLabel.h"
 #include "app/window/layerstack/sets/HYLayerSetEditorViewController.h"
@@ -268,6 +269,23 @@ TEST_F(LayerColumn, OnlyWhatIsKnownToBeSoundGetsALayerWithoutAPicture) {
         const auto shown = stack.layers().last()->editSetting()->sourceForInputKey(videoA);
         EXPECT_EQ(shown == recording, hasPicture || !hasSound);
     }
+}
+
+TEST_F(LayerColumn, TheTemplateOfASourceMakesOneForALayer) {
+    auto& templates = HYSourceTemplatesRepository::sharedSourceTemplatesRepository();
+    Ref<HYSourceTemplate> picked;
+    ASSERT_TRUE(spinUntil(
+        [&] { return bool(picked = templates.templateWithTypeIdentifier(HYPlaceholderCompositionIdentifier)); }));
+    const QList<DragItem> items{{{picked->pasteboardType(), picked->pasteboardPropertyList()}}};
+    ASSERT_TRUE(drop(items, {100, 300}));
+    ASSERT_EQ(stack.layers().size(), 1);
+    const auto shown = [&] { return stack.layers()[0]->editSetting()->sourceForInputKey(videoA); };
+    const auto first = shown();
+    ASSERT_TRUE(first);
+    EXPECT_TRUE(show->sourceRepository->sourceForIdentifier(first->identifier()));
+    EXPECT_TRUE(drop(items, container.rectOfRow(0).center()));
+    EXPECT_EQ(stack.layers().size(), 1);
+    EXPECT_TRUE(shown() && shown() != first);
 }
 
 TEST_F(LayerColumn, FilesGoIntoInputsWhenSomeKindTakesThem) {

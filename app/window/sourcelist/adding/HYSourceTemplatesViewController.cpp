@@ -5,6 +5,7 @@
 #include "app/base/uikit/controls/panes/HYUserInfoViewController.h"
 #include "app/core/show/Show.h"
 #include "app/core/show/WhereToLook.h"
+#include "app/core/sources/repository/DocumentSources.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/core/sources/templates/HYAnimationTemplateRepository.h"
 #include "app/core/sources/templates/HYSourceTemplatesRepository.h"
@@ -85,18 +86,14 @@ void HYSourceTemplatesViewController::instantiate(const HYSourceTemplate& source
     const auto document = document_.lock();
     if (!document) return;
     closePopover();
-    HYSourceRepository& repository = *document->sourceRepository;
     if (sourceTemplate.role == Role::NewGroup) {
-        repository.groups.addNewSourceGroupAt(0);
+        document->sourceRepository->groups.addNewSourceGroupAt(0);
         nameUndoAction(*document, "Create Source Group");
     } else if (sourceTemplate.role == Role::AddMedia) {
         const bool isPicture = sourceTemplate.templateClass == "HYAddStillImageSourceTemplate";
         addMediaSourcesInGroupWithIdentifier(document, groupIdentifierToInsertSource, panelView_,
                                              isPicture ? "public.image" : "public.movie");
-    } else if (const auto source = sourceTemplate.instantiateNewSource(document)) {
-        source->setCreator(HYSourceOfCreation::User);
-        source->setName(repository.createUniqueSourceName(source->name()));
-        repository.insertSource(source, groupIdentifierToInsertSource);
+    } else if (DocumentSources(*document).addSource(sourceTemplate, groupIdentifierToInsertSource)) {
         nameUndoAction(*document, "Create Source");
     }
 }
