@@ -2,9 +2,24 @@
 
 #include "app/base/uikit/controls/windows/Panels.h"
 #include "app/core/audio/mixes/HYAudioMixConfiguration.h"
+#include "platform/threads/MainThread.h"
 #include "platform/ui/WindowController.h"
 
 namespace vela {
+
+static void openPanel(const HYAudioMixConfiguration& mix, QWidget* settings, QWidget* owner) {
+    auto* panel = new HYAutoResizingPanel(owner, settings, mix.title() + " Dynamics", mix.identifier);
+    panel->setAttribute(Qt::WA_DeleteOnClose);
+    const auto closeWithMix = [panel = QPointer(panel)](uint32_t mixID) {
+        if (mixID != HYAudioNoMix) return;
+        dispatch_async_to_main_if_needed([panel] {
+            if (panel) panel->close();
+        });
+    };
+    const auto observation = std::make_shared<Token>(mix.mixID.observe(&mix, closeWithMix));
+    QObject::connect(panel, &QObject::destroyed, [observation] {});
+    panel->show();
+}
 
 void DynamicsPopover::toggle(QWidget* at) {
     if (isShown()) return popover_->close();
@@ -12,11 +27,15 @@ void DynamicsPopover::toggle(QWidget* at) {
     if (!mix || !at) return;
     for (QWidget* window : windowsWithIdentifier(mix->identifier)) window->close();
 
-    QWidget* settings = mix->dynamicsEffectViewWithSize({150, 150});
-    popover_ = HYPopover::autoResizingPopoverWithContentView(settings ? settings : new QWidget);
+    const auto makeSettings = [](const HYAudioMixConfiguration& mix) {
+        QWidget* settings = mix.dynamicsEffectViewWithSize({150, 150});
+        return settings ? settings : new QWidget;
+    };
+    popover_ = HYPopover::autoResizingPopoverWithContentView(makeSettings(*mix));
     popover_->setDetachable(true, mix->title() + " Dynamics");
-    popover_->onDetach = [popover = popover_.get(), identifier = mix->identifier()] {
-        popover->window()->setObjectName(identifier);
+    popover_->onDetach = [popover = popover_.get(), mix = mix_, owner = QPointer(at->window()), makeSettings] {
+        popover->close();
+        if (const auto known = mix.lock()) openPanel(*known, makeSettings(*known), owner);
     };
     popover_->show(at, Popover::Edge::Right);
 }

@@ -6,14 +6,14 @@ namespace vela {
 
 class HYAudioMixConfiguration;
 
-// The settings of a mix's compressor. The user can drag them off into a window, which has the mix's identifier; only
-// one of those is open at a time. Main thread.
+// The settings of a mix's compressor. The user can drag them off into a window, which has the mix's identifier and
+// stays until it is closed or the mix is gone; only one of those is open at a time. Main thread.
 class DynamicsPopover : public Object {
 public:
     explicit DynamicsPopover(const Ref<HYAudioMixConfiguration>& mix) : mix_(mix) {}
     // Opens it at the control, or closes it.
     void toggle(QWidget* at);
-    bool isShown() const { return popover_ && popover_->isShown() && !popover_->isDetached(); }
+    bool isShown() const { return popover_ && popover_->isShown(); }
 
 private:
     const Weak<HYAudioMixConfiguration> mix_;

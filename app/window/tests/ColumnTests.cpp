@@ -12,6 +12,7 @@
 #include "app/window/editors/controls/HYDatePicker.h"
 #include "app/window/editors/controls/HYThemeSRRecorderControl.h"
 #include "app/window/layerstack/stack/LayerDrop.h"
+#include "app/window/mixer/DynamicsPopover.h"
 #include "app/window/mixer/HYAudioControl.h"
 #include "app/window/previews/HYRenderingEngineView.h"
 #include "app/window/settings/HYShowSettingsViewController.h"
@@ -21,6 +22,7 @@
 
 #include <QLineEdit>
 #include <QRegularExpression>
+#include <QSlider>
 #include <QTest>
 
 namespace vela::testing {
@@ -178,6 +180,33 @@ TEST_F(Columns, ADragOfTheFaderIsOneStepAndDynamicsAnother) {
     choose("redo:");
     EXPECT_EQ(mix->outputVolume(), volume);
     EXPECT_NE(mix->dynamicsEffectIsEnabled(), hadDynamics);
+}
+
+TEST_F(Columns, ATornOffCompressorStaysAsLongAsItsMix) {
+    show = blank();
+    const auto mix = show->audioMixer->createMix();
+    auto opener = make<DynamicsPopover>(mix);
+    opener->toggle(window().window());
+    QPointer<QWidget> popover;
+    for (QWidget* each : QApplication::topLevelWidgets())
+        if (each->isVisible() && each->parentWidget() && each->findChild<QSlider*>()) popover = each;
+    ASSERT_TRUE(popover);
+    QTest::mousePress(popover, Qt::LeftButton, {}, {5, 5});
+    QTest::mouseMove(popover, {90, 90});
+    const QPointer<QWidget> panel = windowsWithIdentifier(mix->identifier).value(0);
+    opener = nullptr; // the mix window shows another mix
+    endTurn();
+    EXPECT_FALSE(popover);
+    ASSERT_TRUE(panel && panel->isVisible());
+    auto* threshold = panel->findChild<QSlider*>();
+    show->audioMixer->rebuildAudiograph(); // as for another buffer size
+    threshold->setValue(0);
+    const auto unit = show->audioMixer->dynamicsUnitForMix(mix->mixID);
+    float lowest = 0;
+    unit->parameter(unit->parameters().front().parameter, lowest);
+    EXPECT_EQ(lowest, unit->parameters().front().minimum);
+    show->audioMixer->destroyMixConfiguration(mix);
+    EXPECT_TRUE(spinUntil([&] { return !panel; }));
 }
 
 TEST_F(Columns, TheStatusHasTheTitleOrTheClock) {

@@ -98,7 +98,7 @@ AudioStatus HYDeviceAudioSourceEffectsSubgraph::setDynamicsUnitParameters(const 
 }
 
 QWidget* HYDeviceAudioSourceEffectsSubgraph::dynamicsUnitViewWithSize(const QSize& size) const {
-    return new AudioUnitParameterView(dynamics_, size);
+    return new AudioUnitParameterView([unit = dynamics_] { return unit; }, size);
 }
 
 AudioStatus HYDeviceAudioSourceEffectsSubgraph::removeFromMasterGraph() {

@@ -322,8 +322,12 @@ void HYAudioMixConfiguration::setDynamicsEffectIsEnabled(bool enabled) {
 }
 
 QWidget* HYAudioMixConfiguration::dynamicsEffectViewWithSize(const QSize& size) const {
-    const auto unit = dynamicsUnit();
-    return unit ? new AudioUnitParameterView(unit, size) : nullptr;
+    if (!dynamicsUnit()) return nullptr;
+    const auto unitOfNow = [weak = weakOf(this)] {
+        const auto self = weak.lock();
+        return self ? self->dynamicsUnit() : nullptr;
+    };
+    return new AudioUnitParameterView(unitOfNow, size);
 }
 
 // Storing

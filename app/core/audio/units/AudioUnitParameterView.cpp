@@ -19,18 +19,33 @@ QString textOf(float value) {
 
 } // namespace
 
-AudioUnitParameterView::AudioUnitParameterView(const std::shared_ptr<AudioUnit>& unit, const QSize& size) {
+AudioUnitParameterView::AudioUnitParameterView(Unit unit, const QSize& size) : unit_(std::move(unit)) {
     auto* layout = new QGridLayout(this);
     layout->setContentsMargins(10, 10, 10, 10);
     layout->setHorizontalSpacing(8);
     layout->setVerticalSpacing(6);
     layout->setColumnMinimumWidth(1, 160);
     layout->setColumnStretch(1, 1);
-    for (const auto& info : unit->parameters()) addParameter(unit, info);
+    for (const auto& info : unit_()->parameters()) addParameter(info);
+    follow();
     resize(size.expandedTo(sizeHint()));
 }
 
-void AudioUnitParameterView::addParameter(const std::shared_ptr<AudioUnit>& unit, const AudioParameterInfo& info) {
+std::shared_ptr<AudioUnit> AudioUnitParameterView::follow() {
+    const auto unit = unit_();
+    if (!unit || unit == shown_.lock()) return unit;
+    shown_ = unit;
+    observations_.clear();
+    for (const auto& [info, show] : rows_) {
+        float now = info.initial;
+        unit->parameter(info.parameter, now);
+        show(now);
+        observations_.push_back(unit->observeParameter(info.parameter, Queue::main(), show));
+    }
+    return unit;
+}
+
+void AudioUnitParameterView::addParameter(const AudioParameterInfo& info) {
     auto* layout = static_cast<QGridLayout*>(this->layout());
     auto* slider = new QSlider(Qt::Horizontal);
     auto* value = new QLabel;
@@ -52,13 +67,11 @@ void AudioUnitParameterView::addParameter(const std::shared_ptr<AudioUnit>& unit
         const QSignalBlocker blocker(slider); // what is shown is not written back rounded
         slider->setValue(int(std::lround((now - info.minimum) / range * Steps)));
     };
-    connect(slider, &QSlider::valueChanged, this, [unit, info, range](int position) {
-        unit->setParameter(info.parameter, info.minimum + range * float(position) / Steps);
+    connect(slider, &QSlider::valueChanged, this, [this, info, range](int position) {
+        if (const auto unit = follow())
+            unit->setParameter(info.parameter, info.minimum + range * float(position) / Steps);
     });
-    float now = info.initial;
-    unit->parameter(info.parameter, now);
-    show(now);
-    observations_.push_back(unit->observeParameter(info.parameter, Queue::main(), show));
+    rows_.emplace_back(info, show);
 }
 
 } // namespace vela
