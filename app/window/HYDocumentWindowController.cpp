@@ -206,10 +206,11 @@ void HYDocumentWindowController::observeDocument() {
         [this](Notification& notice) {
             const auto source =
                 fromVariant<Ref<HYSource>>(notice.userInfo.value(HYSourceRepositoryNotificationSourceKey));
-            if (source && *source && !(*source)->hideFromSourceRepository() && !columns->showsSources())
+            const bool isForTheEye = source && *source && !(*source)->hideFromSourceRepository();
+            if (isForTheEye && !ChangesFromElsewhere::areHere() && !columns->showsSources())
                 columns->showsSources = true;
         },
-        Queue::main()));
+        dispatch_async_to_main_if_needed));
 }
 
 void HYDocumentWindowController::updateTitle() {

@@ -1,9 +1,11 @@
 #include "app/window/previews/HYPreviewPanelController.h"
 
+#include "app/core/show/Show.h"
 #include "app/window/previews/HYPreviewPanel.h"
 #include "app/window/previews/StoredFrames.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/threads/MainThread.h"
 #include "platform/ui/windows/Stacking.h"
 
 #include <QGuiApplication>
@@ -46,6 +48,9 @@ void HYPreviewPanelController::makePanel() {
         isOnAScreen(frame))
         previewPanel_->window()->setGeometry(frame.toRect());
 
+    fileObservation_ = NotificationCenter::shared().observe(
+        this, HYDocumentDidChangeFileURLNotification, hyDocument().get(),
+        [this](Notification&) { updateWindowTitle(); }, dispatch_async_to_main_if_needed);
     const auto calling = [weak = weakOf(this)](auto member) {
         return [weak, member] {
             if (const auto self = weak.lock()) std::invoke(member, *self);

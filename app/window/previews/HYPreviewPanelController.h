@@ -54,6 +54,7 @@ private:
     const Weak<Show> hyDocument_;
     Ref<HYPreviewPanel> previewPanel_;
     QVariantMap storedVolatileState_;
+    Token fileObservation_;
 };
 
 // Posted with the controller as sender.

@@ -29,14 +29,12 @@ void HYRenderingEnginePreviewPanelController::configurePanel(HYPreviewPanel& pan
     panel.setScaleFactor(scale);
 
     observations_.clear();
-    const auto observe = [&](const QString& name, Block block) {
-        observations_.push_back(NotificationCenter::shared().observe(
-            this, name, show.get(), [block](Notification&) { block(); }, dispatch_async_to_main_if_needed));
-    };
-    observe(HYDocumentDidChangeFileURLNotification, [this] { updateWindowTitle(); });
-    observe(HYDocumentVideoSizeDidChangeNotification, [this] {
-        if (const auto show = hyDocument()) recalibrateWithSize(show->videoSize());
-    });
+    observations_.push_back(NotificationCenter::shared().observe(
+        this, HYDocumentVideoSizeDidChangeNotification, show.get(),
+        [this](Notification&) {
+            if (const auto show = hyDocument()) recalibrateWithSize(show->videoSize());
+        },
+        dispatch_async_to_main_if_needed));
 }
 
 void HYRenderingEnginePreviewPanelController::recalibrateWithSize(QSize size) {

@@ -148,6 +148,12 @@ TEST_F(ShowWindow, ReadsTheLayoutOfOlderShowsAndOpensItsSourcesForANewOne) {
     reopen();
     endTurn();
     EXPECT_FALSE(window().columns->showsSources());
+    {
+        const ChangesFromElsewhere phone;
+        addPicture(show, "Sent", {8, 8}, Qt::red);
+    }
+    endTurn();
+    EXPECT_FALSE(window().columns->showsSources());
     addPicture(show, "New", {8, 8}, Qt::red);
     EXPECT_TRUE(spinUntil([&] { return window().columns->showsSources(); }));
 }
@@ -218,6 +224,18 @@ TEST_F(ShowWindow, AsksWhatItsShowMayReachWhenSomebodyHereStartsThat) {
     start();
     endTurn();
     EXPECT_EQ(asked.size(), 1);
+}
+
+TEST_F(ShowWindow, GivesAllItsPanelsTheNewName) {
+    show = blank();
+    const std::initializer_list<Ref<HYPreviewPanelController>> panels{
+        windows()->programPanelController, windows()->layerPreviewPanelController, windows()->multiviewPanelController};
+    for (const auto& panel : panels) panel->showPreviewPanel();
+    show->fileURL = QUrl::fromLocalFile(folder.filePath("Evening.hyshow"));
+    endTurn();
+    for (const auto& panel : panels)
+        EXPECT_TRUE(panel->previewPanel()->window()->windowTitle().startsWith("Evening "))
+            << qPrintable(panel->previewPanel()->window()->windowTitle());
 }
 
 TEST_F(ShowWindow, HasOnePopoverAtItsToolbar) {
