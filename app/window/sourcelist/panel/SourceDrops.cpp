@@ -17,6 +17,7 @@ namespace {
 
 const QString urlType = QStringLiteral("url");
 const QString suppressLargeFilesKey = QStringLiteral("HYSourceRepositoryViewControllerSuppressCopyLargeFilesWarning");
+const QString referToLargeFilesKey = QStringLiteral("HYSourceRepositoryViewControllerReferToLargeFiles");
 const QString noSourceHint =
     QStringLiteral("Films, sound and pictures can be sources. For slides, show them in their own "
                    "program and add Window Capture, or save them as pictures.");
@@ -43,20 +44,27 @@ QList<QUrl> urlsFromPasteboard(const QMimeData& data) {
     return urls;
 }
 
-bool areCopiedUnasked(const QList<QUrl>& urls, const Show& show) {
-    return UserDefaults::standard().boolValue(suppressLargeFilesKey) ||
-           !HYAddMediaLargeFiles::isCopyProblematicForFiles(urls, HYAddMediaLargeFiles::destinationOfCopies(show));
+// How to add them without a question; nothing while only the user can tell.
+std::optional<unsigned> usualWayToAdd(const QList<QUrl>& urls, const Show& show) {
+    if (!HYAddMediaLargeFiles::isCopyProblematicForFiles(urls, HYAddMediaLargeFiles::destinationOfCopies(show)))
+        return copyFiles;
+    const UserDefaults& defaults = UserDefaults::standard();
+    if (!defaults.boolValue(suppressLargeFilesKey)) return {};
+    return defaults.boolValue(referToLargeFilesKey) ? referToFiles : copyFiles;
 }
 
-void askHowToAdd(const std::function<void(unsigned mask)>& add) {
+void askHowToAdd(QWidget* window, const std::function<void(unsigned mask)>& add) {
     Alert alert("Copy Large Files into Document?",
                 "The files that are about to be copied into the document are larger than 1 GB, which reduces free "
                 "space on your volume.",
                 {"Copy Files", "Use Absolute Reference", "Cancel"});
     alert.showsSuppressionButton = true;
-    alert.beginSheet(QApplication::activeWindow(), [add](int response, bool isSuppressed) {
+    alert.beginSheet(window, [add](int response, bool isSuppressed) {
         if (response != Alert::FirstButton && response != Alert::SecondButton) return;
-        if (isSuppressed) UserDefaults::standard().setValue(suppressLargeFilesKey, true);
+        if (isSuppressed) {
+            UserDefaults::standard().setValue(suppressLargeFilesKey, true);
+            UserDefaults::standard().setValue(referToLargeFilesKey, response == Alert::SecondButton);
+        }
         add(response == Alert::FirstButton ? copyFiles : referToFiles);
     });
 }
@@ -200,10 +208,10 @@ bool SourceDrops::acceptFileDrop(const DragInfo& info, const DropPlace& place) c
     };
     if (leavesFilesInPlace(info.operations))
         add(referToFiles);
-    else if (areCopiedUnasked(urls, *show_))
-        add(copyFiles);
+    else if (const auto way = usualWayToAdd(urls, *show_))
+        add(*way);
     else
-        askHowToAdd(add);
+        askHowToAdd(outline_.window(), add); // the files come from another program, which has the keyboard
     return true;
 }
 
