@@ -5,6 +5,7 @@
 #include "app/base/shell/diagnostics/NMDiagnostics.h"
 #include "app/base/uikit/controls/menus/HYMenu.h"
 #include "app/base/uikit/system/Reports.h"
+#include "libs/networking/WebAddresses.h"
 #include "platform/threads/MainThread.h"
 #include "platform/threads/MainTurn.h"
 #include "platform/ui/Actions.h"
@@ -34,8 +35,8 @@ void showException(const Exception& exception) {
     if (isShown || unwanted.contains(exception.reason())) return;
     isShown = true;
     Alert alert(QObject::tr("An internal error occurred"),
-                QObject::tr("velaCast goes on running. %1").arg(exception.reason()),
-                {QObject::tr("OK"), QObject::tr("Report…")});
+                QObject::tr("velaCast goes on running. %1").arg(exception.reason()), {QObject::tr("OK")});
+    if (hasMakersServers()) alert.buttons.append(QObject::tr("Report…"));
     alert.showsSuppressionButton = true;
     alert.beginSheet(nullptr, [exception](int response, bool isSuppressed) {
         isShown = false;

@@ -2,7 +2,7 @@
 #include "app/base/uikit/controls/kit/Form.h"
 #include "libs/accounts/kinds/NMFacebookAccount.h"
 #include "libs/accounts/services/NMFacebookNetworkService.h"
-#include "libs/foundation/BundleInformation.h"
+#include "libs/networking/SupportAdvice.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/Views.h"
@@ -18,9 +18,9 @@ void showPermissionsStatus(const QString& report, const Error& error) {
         alert.buttons.append("Copy to Clipboard");
         alert.accessoryView = selectableText(report);
     } else {
-        alert.informativeText = error ? error.localizedDescription()
-                                      : "An unknown error has occurred. If the problem persists, please contact " +
-                                            infoDict().value("NMSupportAddress").toString() + '.';
+        alert.informativeText =
+            error ? error.localizedDescription()
+                  : "An unknown error has occurred." + supportAdvice(" If the problem persists, please contact %1.");
     }
     alert.beginSheet(nullptr, [report](int response, bool) {
         if (response == Alert::SecondButton) copyToClipboard(report);

@@ -4,6 +4,7 @@
 #include "app/core/document/HYDocumentController.h"
 #include "app/core/document/ShowPackage.h"
 #include "libs/foundation/BundleInformation.h"
+#include "libs/networking/WebAddresses.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/Files.h"
 #include "platform/data/PropertyList.h"
@@ -36,17 +37,18 @@ void askAboutNewerVersion(ErrorCode code, const ShowPackage& package, const QStr
     const QString suggestion =
         text(key + "RecoverySuggestion", canOpen ? "It can be opened, but some of it may not work with this version."
                                                  : "Update velaCast to open it.");
-    QStringList options{text(key + "RecoveryOptionCancel", "Cancel"),
-                        text(key + "RecoveryOptionUpdate", "Check for Updates…")};
+    QStringList options{text(key + "RecoveryOptionCancel", "Cancel")};
+    const QString update = text(key + "RecoveryOptionUpdate", "Check for Updates…");
+    if (hasMakersServers()) options.append(update);
     if (canOpen) options.prepend(text(key + "RecoveryOptionContinue", "Open Anyway"));
     const Error error(HYErrorDomain, code,
                       {{ErrorDescriptionKey, description.arg(package.name(), savedWith)},
                        {ErrorRecoverySuggestionKey, suggestion},
                        {ErrorRecoveryOptionsKey, options},
                        {ErrorFilePathKey, package.path()}});
-    Alert::forError(error).beginSheet(windowOfOpener(), [=, last = options.size() - 1](int response, bool) {
+    Alert::forError(error).beginSheet(windowOfOpener(), [=](int response, bool) {
         const int button = response - Alert::FirstButton;
-        if (button == last) Actions::send("checkForSoftwareUpdate:");
+        if (options.value(button) == update) Actions::send("checkForSoftwareUpdate:");
         then(OpenableDocument{canOpen && button == 0 ? QUrl::fromLocalFile(package.path()) : QUrl()});
     });
 }

@@ -1,7 +1,7 @@
 #include "app/window/templates/HYUrlContentDownloader.h"
 
 #include "app/base/shell/diagnostics/HYDiagnostics.h"
-#include "platform/data/Bundle.h"
+#include "libs/networking/SupportAdvice.h"
 #include "platform/threads/Queue.h"
 
 #include <QDirIterator>
@@ -16,8 +16,8 @@ Error createContentMisseError(const QString& message, const QString& end = {}) {
         "HYUrlContentDownloader", 0,
         message +
             "\n\nThe following steps might resolve your issue:\n1) Download the file manually to your device.\n2) Drag "
-            "& drop the downloaded file again.\n\nIf the problem persists, contact " +
-            Bundle::main().information("NMSupportAddress").toString() + end);
+            "& drop the downloaded file again." +
+            supportAdvice("\n\nIf the problem persists, contact %1" + end));
 }
 
 bool readToEnd(const QString& path) {

@@ -1,7 +1,7 @@
 #include "libs/accounts/services/NMFacebookNetworkService.h"
 
 #include "libs/accounts/kinds/NMFacebookAccount.h"
-#include "libs/foundation/BundleInformation.h"
+#include "libs/networking/SupportAdvice.h"
 
 namespace vela {
 
@@ -147,8 +147,9 @@ void NMFacebookNetworkService::reportOtherUser(const QString& name) {
                                .arg(own, name);
     const QString recovery =
         QStringLiteral("In order the resolve the issue please log in with the matching account (%1) in your web "
-                       "browser and try again. If the problem persists, contact %2.")
-            .arg(own, infoDict().value("NMSupportAddress").toString());
+                       "browser and try again.")
+            .arg(own) +
+        supportAdvice(" If the problem persists, contact %1.");
     reportToUser(Error({}, 0,
                        {{ErrorDescriptionKey, "Re-authorization failed."},
                         {ErrorFailureReasonKey, reason},

@@ -2,7 +2,7 @@
 
 #include "libs/accounts/signin/PendingSignIn.h"
 #include "libs/accounts/web/OAuth2.h"
-#include "libs/foundation/BundleInformation.h"
+#include "libs/networking/SupportAdvice.h"
 #include "platform/data/Values.h"
 
 namespace vela {
@@ -17,11 +17,10 @@ const QString operation = QStringLiteral("requestAccessTokenWith");
 const QString lookupFailed = QStringLiteral("Unexpected error while talking to YouTube.");
 
 QString noChannelMessage() {
-    return QStringLiteral("We are failing to load your account data.\nPlease try the following steps:\n\n1) Create a "
-                          "channel. Per default a account has no channel and requires the user to create one.\n\n2) "
-                          "Verify that your account can live stream. The live streaming feature requires phone "
-                          "verification.\n\nIf the problem persists, contact %1 .")
-        .arg(infoDict().value("NMSupportAddress").toString());
+    return "We are failing to load your account data.\nPlease try the following steps:\n\n1) Create a channel. Per "
+           "default a account has no channel and requires the user to create one.\n\n2) Verify that your account can "
+           "live stream. The live streaming feature requires phone verification." +
+           supportAdvice("\n\nIf the problem persists, contact %1 .");
 }
 
 } // namespace

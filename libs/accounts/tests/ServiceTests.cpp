@@ -147,7 +147,7 @@ TEST_F(YouTube, ALookupGivesUp) {
         {Reply::json(Map{{"error", quota}}, 403), 0, refused, "Over"},
         {Reply::json(Map{{"error", "backend"}}, 500), 0, "YouTube (Ann) does not answer", "backend"},
         {Reply::json(Map{{"error", Map{{"message", "Invalid Credentials"}}}}, 401), 1, refused, "Invalid Credentials"},
-        {Reply::json(Map()), 0, "Unexpected error while talking to YouTube.", "support@nemba.example ."},
+        {Reply::json(Map()), 0, "Unexpected error while talking to YouTube.", "requires phone verification."},
         {Reply::json(Map{{"items", QVariantList()}}), 0, "Youtube", "Nemba Software Support."}};
     for (const auto& [reply, renewals, description, reasonEnding] : cases) {
         clearNotifications();

@@ -55,7 +55,8 @@ void askForDiagnosticsPermission() {
 }
 
 std::optional<bool> presentAlertWithMessageText(const QString& messageText, const QString& informativeText) {
-    Alert alert(messageText, informativeText, {"OK", "Don't keep data", "Privacy policy"});
+    Alert alert(messageText, informativeText, {"OK", "Don't keep data"});
+    if (hasMakersServers()) alert.buttons.append("Privacy policy");
     alert.style = Alert::Informational;
     alert.cancelButton = 1;
     const int response = alert.runModal();

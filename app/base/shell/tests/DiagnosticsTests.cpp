@@ -3,6 +3,7 @@
 #include "app/base/shell/diagnostics/NMDiagnostics.h"
 
 #include "app/base/shell/diagnostics/CrashReports.h"
+#include "libs/networking/WebAddresses.h"
 #include "platform/data/Json.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/testing/Testing.h"
@@ -128,8 +129,10 @@ TEST_F(Diagnostics, LeaveTheFirstLaunchAlone) {
 
 TEST_F(Diagnostics, AskOnceAndOnlyOkIsConsent) {
     int button = 0, asked = 0;
+    qsizetype offered = 0;
     const auto before = Alert::setAnswerer([&](Alert& alert) {
         EXPECT_EQ(alert.messageText, "Keep Anonymous Diagnostics?");
+        offered = alert.buttons.size();
         return ++asked, Alert::FirstButton + button;
     });
     setHasDisplay(true);
@@ -143,6 +146,11 @@ TEST_F(Diagnostics, AskOnceAndOnlyOkIsConsent) {
         ASSERT_TRUE(testing::spinUntil([&] { return isOver; }));
         EXPECT_EQ(asked, button + 1);
         EXPECT_EQ(UserDefaults::standard().boolValue(permission_), button == 0);
+    }
+    for (const bool hasServers : {true, false}) { // whose page the third button opens
+        setHasMakersServers(hasServers);
+        presentAlertWithMessageText("Keep Anonymous Diagnostics?", {});
+        EXPECT_EQ(offered, hasServers ? 3 : 2);
     }
     Alert::setAnswerer(before);
     setHasDisplay(false);

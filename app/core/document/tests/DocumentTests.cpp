@@ -3,6 +3,7 @@
 #include "app/base/shell/windows/NMProgressController.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/document/DriftLog.h"
+#include "libs/networking/WebAddresses.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/testing/SilentVolume.h"
 #include "platform/threads/HostClock.h"
@@ -69,6 +70,18 @@ TEST_F(Documents, TheFormatsVersionDecidesWhatIsAsked) {
         error = {};
         EXPECT_FALSE(open(path));
         EXPECT_TRUE(error);
+    }
+}
+
+TEST_F(Documents, UpdatesAreOfferedWhereThereAreSome) {
+    ASSERT_TRUE(storeShow(blank(), url, HYDocument::SaveTo));
+    ASSERT_TRUE(writePropertyListFile(path + "/Format.plist", QVariantMap{{"HYDocumentFormatVersion", "4.000"}}));
+    for (const bool hasServers : {true, false}) {
+        setHasMakersServers(hasServers);
+        QStringList buttons;
+        Alert::setAnswerer([&](Alert& alert) { return buttons = alert.buttons, int(Alert::FirstButton); });
+        EXPECT_FALSE(open(path));
+        EXPECT_EQ(buttons.contains("Check for Updates…"), hasServers);
     }
 }
 

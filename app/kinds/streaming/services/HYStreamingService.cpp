@@ -6,7 +6,7 @@
 #include "app/core/undo/DocumentUndo.h"
 #include "app/core/undo/HYUndoManager.h"
 #include "libs/accounts/NMAccountManager.h"
-#include "libs/foundation/BundleInformation.h"
+#include "libs/networking/SupportAdvice.h"
 #include "platform/data/Json.h"
 #include "platform/data/Secrets.h"
 #include "platform/data/Values.h"
@@ -216,9 +216,8 @@ void HYStreamingService::countLoading(int change) {
 }
 
 void HYStreamingService::showAlertWith(const QString& message) {
-    const QString advice = QStringLiteral("Please make sure that your accounts are set up correctly and try again. "
-                                          "If the problem persists, please contact %1.")
-                               .arg(infoDict().value("NMSupportAddress").toString());
+    const QString advice = "Please make sure that your accounts are set up correctly and try again." +
+                           supportAdvice(" If the problem persists, please contact %1.");
     showSoon(Alert(message, advice, {"Cancel", "Show Accounts"}), [](int response) {
         if (response == Alert::SecondButton) selectPrefPane("HYPrefsAccounts");
     });

@@ -6,8 +6,8 @@
 #include "app/kinds/social/comments/StrangersInput.h"
 #include "app/kinds/streaming/HYStreamWriterOutputDestination.h"
 #include "libs/accounts/kinds/NMFacebookAccount.h"
+#include "libs/networking/SupportAdvice.h"
 #include "libs/social/facebook/NMFacebookSocialSourceAPIClient.h"
-#include "platform/data/Bundle.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/MainThread.h"
@@ -210,8 +210,8 @@ void Service::facebookLiveReactionFeedReceivedError(NMFacebookLiveReactionFeed& 
                          "live data from the Facebook API. (Code %2: %3)")
               .arg(sourceName, QString::number(error.code()), error.localizedDescription()),
           "Please make sure that your account is set up correctly and you are connected to the Internet. Facebook may "
-          "also be experiencing problems. If the problem persists, contact " +
-              Bundle::main().information("NMSupportAddress").toString() + '.',
+          "also be experiencing problems." +
+              supportAdvice(" If the problem persists, contact %1."),
           {"Ok"})
         .beginSheet(nullptr, [](int, bool) {});
 }

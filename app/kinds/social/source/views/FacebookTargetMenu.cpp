@@ -3,8 +3,8 @@
 #include "app/base/shell/diagnostics/HYDiagnostics.h"
 #include "app/base/shell/network/ReachabilityService.h"
 #include "app/base/shell/preferences/SS_PreferencePaneProtocol.h"
+#include "libs/networking/SupportAdvice.h"
 #include "libs/social/facebook/NMFacebookSocialSourceAPIClient.h"
-#include "platform/data/Bundle.h"
 #include "platform/net/HttpClient.h"
 #include "platform/ui/Alert.h"
 
@@ -50,8 +50,8 @@ void displayError(const Error& error) {
     Alert(QStringLiteral("The Facebook social source has encountered an error while loading data from the Facebook "
                          "API. (Code %1: %2)")
               .arg(QString::number(error.code()), error.localizedDescription()),
-          "Please make sure that your accounts are set up correctly and try again. If the problem persists, contact " +
-              Bundle::main().information("NMSupportAddress").toString() + '.',
+          "Please make sure that your accounts are set up correctly and try again." +
+              supportAdvice(" If the problem persists, contact %1."),
           {"Cancel", "Show Accounts"})
         .beginSheet(nullptr, [](int response, bool) {
             if (response == Alert::SecondButton) selectPrefPane("HYPrefsAccounts");

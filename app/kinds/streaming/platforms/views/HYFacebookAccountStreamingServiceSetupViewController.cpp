@@ -3,7 +3,7 @@
 #include "app/kinds/streaming/platforms/facebook/HYFacebookStreamingService.h"
 #include "app/kinds/streaming/platforms/views/PlatformViewController.h"
 #include "libs/accounts/kinds/NMFacebookAccount.h"
-#include "libs/foundation/BundleInformation.h"
+#include "libs/networking/SupportAdvice.h"
 #include "libs/social/SocialReading.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Views.h"
@@ -34,9 +34,9 @@ void showPermissionAlert(const QString& groupName) {
         "selected group.",
         QStringLiteral("The group \"%1\" has not added velaCast to the list of apps which have access to it. \n\n"
                        "In order to stream to the selected group, add velaCast to the list of apps with access. "
-                       "Click \"Read more..\" and follow the steps to resolve the issue. \n\n"
-                       "If the problem persists, contact %2")
-            .arg(groupName, infoDict().value("NMSupportAddress").toString()),
+                       "Click \"Read more..\" and follow the steps to resolve the issue.")
+                .arg(groupName) +
+            supportAdvice(" \n\nIf the problem persists, contact %1"),
         {"OK", "Read more..."});
     alert.style = Alert::Informational;
     alert.beginSheet(nullptr, [](int response, bool) {
