@@ -39,12 +39,10 @@ QList<XkeysServer::Node> XkeysServer::findNodes() {
 
 void XkeysServer::open() {
     if (!findsRealPanels) return;
-    const auto search = [this] {
-        if (const QList<Node> nodes = findNodes(); !nodes.isEmpty())
-            Queue::main().async([this, nodes] {
-                for (const Node& node : nodes)
-                    if (search_.isActive() && !opened_.contains(node.path)) openNode(node);
-            });
+    const auto search = [this, hadSome = std::make_shared<bool>()] {
+        const QList<Node> nodes = findNodes();
+        if (std::exchange(*hadSome, !nodes.isEmpty()) || *hadSome)
+            Queue::main().async([this, nodes] { update(nodes); });
     };
     search_ = Timer(Queue(QStringLiteral("XkeysServer")), Seconds(1), search, Seconds(0), Seconds(0.2));
 }
@@ -54,20 +52,27 @@ void XkeysServer::close() {
     for (const auto& [path, each] : std::exchange(opened_, {})) each.panel->finishWriting();
 }
 
-void XkeysServer::openNode(const Node& node) {
-    const auto panel = std::make_shared<HidrawPanel>(node.path);
-    if (const int error = panel->openingError()) { // udev may not have given it to the user yet
-        if (error != EACCES || refused_.contains(node.path)) return;
-        refused_.append(node.path);
-        velaLog(LogGeneral, 1,
-                QStringLiteral("No access to the panel \"%1\" at %2. Is 70-velacast-xkeys.rules installed?")
-                    .arg(node.name, node.path));
-        return;
+void XkeysServer::update(const QList<Node>& nodes) {
+    if (!search_.isActive()) return;
+    QStringList refused;
+    for (const Node& node : nodes) {
+        if (opened_.contains(node.path) || openNode(node) != EACCES) continue; // other errors pass
+        refused.append(node.name);
+        if (!refused_.contains(node.name))
+            velaLog(LogGeneral, 1,
+                    QStringLiteral("No access to the panel \"%1\" at %2. Is 70-velacast-xkeys.rules installed?")
+                        .arg(node.name, node.path));
     }
-    refused_.removeAll(node.path);
+    if (std::exchange(refused_, refused) != refused && onRefusalsChange) onRefusalsChange(refused);
+}
+
+int XkeysServer::openNode(const Node& node) {
+    const auto panel = std::make_shared<HidrawPanel>(node.path);
+    if (const int error = panel->openingError()) return error;
     opened_[node.path] = {panel};
     panel->start([this, node](const QByteArray& report) { Queue::main().async([=, this] { receive(node, report); }); },
                  [this, path = node.path] { Queue::main().async([=, this] { lose(path); }); });
+    return 0;
 }
 
 void XkeysServer::receive(const Node& node, const QByteArray& report) {

@@ -16,6 +16,8 @@ public:
     static XkeysServer& shared();
 
     Handler onDeviceAttach, onDeviceDetach;
+    // The names of all that are plugged in, but which the user has no permission to use.
+    std::function<void(const QStringList&)> onRefusalsChange;
     // Tests clear it before `open`, and call the handlers themselves.
     bool findsRealPanels = true;
 
@@ -33,14 +35,15 @@ private:
 
     XkeysServer() = default;
     static QList<Node> findNodes();
-    void openNode(const Node& node);
+    void update(const QList<Node>& nodes);
+    int openNode(const Node& node); // answers an error number
     void receive(const Node& node, const QByteArray& report);
     void lose(const QString& path);
     QString freeIdentifier(const QString& wanted) const;
 
     Timer search_;
     std::map<QString, Opened> opened_; // by path
-    QStringList refused_;              // the log has told of these
+    QStringList refused_;              // by name
 };
 
 } // namespace vela

@@ -14,9 +14,11 @@ export function servePanels(connection, currentSurface) {
         if (button) surface.press(button);
     };
 
-    let told = null;
+    let told = null, notice = '';
     return () => {
-        if (!window.remoteSurfaceInteractor || !connection.isOpen) return;
+        if (!window.remoteSurfaceInteractor) return;
+        if (notice !== connection.notice) window.remoteSurfaceInteractor.postMessage({type: 'notice', text: notice = connection.notice});
+        if (!connection.isOpen) return;
         const buttons = JSON.stringify(window.velaCastGetSurfaceButtons());
         if (buttons === told) return;
         window.remoteSurfaceInteractor.postMessage({type: told === null ? 'navigationFinished' : 'buttonsChanged'});

@@ -1,5 +1,8 @@
 #include "app/remote/control/panels/HYRemoteDeviceSetup.h"
 
+#include "app/core/show/Show.h"
+#include "app/remote/control/surfaces/HYRemoteSurfaceManager.h"
+
 namespace vela {
 
 HYRemoteDeviceSetup::~HYRemoteDeviceSetup() {
@@ -31,17 +34,26 @@ void HYRemoteDeviceSetup::bindDevice() {
 
 void HYRemoteDeviceSetup::updateRemoteDeviceDelegate() {
     const Ref<HYRemoteDevice> device = remoteDevice;
-    if (!device || !subscribed_ || !device->delegate.expired()) return;
+    if (!device || !subscribed_ || !device->delegate().expired()) return;
     driven_ = device;
-    device->delegate = refOf(this);
+    device->delegate = weakOf(this);
     device->initialize();
 }
 
 void HYRemoteDeviceSetup::removeOurselfsAsDelegateFromRemoteDevice() {
     const auto device = std::exchange(driven_, nullptr);
     if (!device) return;
-    device->delegate.reset();
+    device->delegate = Weak<HYRemoteDeviceSetup>();
     device->cleanUp();
+}
+
+QString HYRemoteDeviceSetup::textOfStatus() const {
+    const Ref<HYRemoteDevice> device = remoteDevice;
+    if (!device || !device->isConnected()) return QStringLiteral("Not connected");
+    const auto user = device->delegate().lock();
+    const auto surfaces = user && user.get() != this ? user->remoteSurface->manager.lock() : nullptr;
+    const auto other = surfaces ? surfaces->show() : nullptr;
+    return other && remoteSurface() ? QStringLiteral("Used by “%1”").arg(other->displayName()) : "Connected";
 }
 
 Ref<HYRemoteDevice> HYRemoteDeviceSetup::drivenDevice() const {

@@ -17,6 +17,11 @@ public:
                                             return remoteSurface() ? remoteSurface->name() : QString();
                                         }};
     Property<QString> remoteDeviceName{this, "remoteDeviceName"};
+    // Whether the panel is there for this show; one that another show drives does nothing here.
+    Computed<QString> status{this,
+                             "status",
+                             {"remoteDevice.isConnected", "remoteDevice.delegate", "remoteSurface"},
+                             [this] { return textOfStatus(); }};
     QString remoteSurfaceIdentifier, remoteDeviceIdentifier, remoteDeviceClassName;
 
     QVariantMap getDictionaryRepresentation() const;
@@ -34,6 +39,7 @@ protected:
     Ref<HYRemoteDevice> drivenDevice() const;
 
 private:
+    QString textOfStatus() const;
     void bindSurface();
     void bindDevice();
     void removeOurselfsAsDelegateFromRemoteDevice();

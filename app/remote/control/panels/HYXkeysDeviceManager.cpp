@@ -28,6 +28,7 @@ void HYXkeysDeviceManager::setup() {
     XkeysServer& server = XkeysServer::shared();
     server.onDeviceAttach = [this](const auto& device) { attach(device); };
     server.onDeviceDetach = [this](const auto& device) { detach(device); };
+    server.onRefusalsChange = [this](const QStringList& names) { refusedPanels = names; };
     server.open();
 }
 

@@ -12,6 +12,8 @@ public:
     static HYXkeysDeviceManager& shared();
 
     const QList<Ref<HYXkeysDevice>>& devices() const { return devices_; }
+    // The names of those that are plugged in, but which the user has no permission to use.
+    Property<QStringList> refusedPanels{this, "refusedPanels"};
 
 protected:
     void setup() override;

@@ -1,5 +1,6 @@
 #include "app/remote/control/surfaces/HYRemoteSurfaceWebViewInteractor.h"
 
+#include "app/core/show/HYShowController.h"
 #include "app/core/show/Show.h"
 #include "app/remote/HYHTTPSecurityProvider.h"
 #include "app/remote/HYHTTPServer.h"
@@ -98,6 +99,7 @@ void Interactor::setupWebview() {
 // The page goes on a later turn, as it may be calling.
 void Interactor::dropWebView() {
     if (webView_) Queue::main().async([page = std::exchange(webView_, nullptr)] {});
+    tellShow({});
 }
 
 void Interactor::didReceive(const QVariant& body) {
@@ -106,8 +108,19 @@ void Interactor::didReceive(const QVariant& body) {
         printLine("Received unhandled message from remote surface web view: " + HandlerName + ", " + describe(body));
     else if (*type == "navigationFinished" || *type == "buttonsChanged")
         fetchButtons();
+    else if (*type == "notice")
+        tellShow(body.toMap().value("text").toString());
     else
         printLine("Received unhandled message type from remote surface web view: " + *type);
+}
+
+void Interactor::tellShow(const QString& refusal) const {
+    const auto surface = surface_.lock();
+    const auto manager = surface ? surface->manager.lock() : nullptr;
+    const auto show = manager ? manager->show() : nullptr;
+    if (!show || !show->showController) return;
+    const QString text = refusal.isEmpty() ? "" : "The button of a panel did nothing. " + refusal;
+    show->showController->troubles->tell("panel " + surface->identifier, {.text = text, .kind = Trouble::Kind::Event});
 }
 
 void Interactor::fetchButtons() {

@@ -28,6 +28,8 @@ private:
     void setupWebview();
     void dropWebView();
     void didReceive(const QVariant& body);
+    // Why a press did nothing; empty when that is over.
+    void tellShow(const QString& refusal) const;
     void fetchButtons();
     void evaluate(const QString& script, std::function<void(const QVariant&)> succeeded = {});
 

@@ -239,6 +239,17 @@ TEST_F(Surfaces, APanelSwitchesALayerThroughTheRealPage) {
     get(layer + "/setOff");
     EXPECT_TRUE(panel.comesToShow({}));
 
+    const auto refused =
+        storeSurface("refused", {{"buttons", QVariantList{button(0, 0, 1, "layers/gone", "setLive")}}});
+    setupOf(*show, "real")->remoteSurface = refused;
+    ASSERT_TRUE(eventually([&] { return refused->buttons().size() == 1; }));
+    panel.press({0});
+    const auto& troubles = *show->showController->troubles();
+    EXPECT_TRUE(eventually([&] { return troubles.gravest().text.contains("panel"); }));
+    setupOf(*show, "real")->remoteSurface = desk;
+    EXPECT_FALSE(troubles.gravest().text.contains("panel"));
+    ASSERT_TRUE(eventually([&] { return desk->buttons().size() == 1; }));
+
     // Each of these needs the page anew.
     const std::function<void()> upsets[] = {[&] {
                                                 server->setEnabled(false);

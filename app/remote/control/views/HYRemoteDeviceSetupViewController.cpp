@@ -5,6 +5,7 @@
 #include "app/base/uikit/controls/kit/Form.h"
 #include "app/core/show/Show.h"
 #include "app/remote/control/panels/HYRemoteDeviceSetupManager.h"
+#include "app/remote/control/panels/HYXkeysDeviceManager.h"
 #include "app/remote/control/surfaces/HYRemoteSurfaceManager.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/ui/Views.h"
@@ -19,13 +20,16 @@ using Self = HYRemoteDeviceSetupViewController;
 
 constexpr int Width = 380;
 
-void addSetup(Form& form, const Ref<HYRemoteDeviceSetup>& setup, const QList<Choice>& surfaces) {
+void addSetup(Form& form, const Ref<HYRemoteDeviceSetup>& setup, QList<Choice> surfaces) {
+    const Ref<HYRemoteSurface> chosen = setup->remoteSurface;
+    if (chosen && std::ranges::find(surfaces, toVariant(chosen), &Choice::value) == surfaces.end())
+        surfaces.append({"Missing", toVariant(chosen)});
     form.bindTo(setup);
     auto* state = new Label;
     form.row("Device:", new Label(setup->remoteDeviceName, Font::Name));
-    form.row("Status:", state).follow("remoteDevice.isConnected", [state](const QVariant& isConnected) {
-        state->setText(isConnected.toBool() ? "Connected" : "Not connected");
-        setTone(state, isConnected.toBool() ? Tone::Primary : Tone::Secondary);
+    form.row("Status:", state).follow("status", [state](const QVariant& status) {
+        state->setText(status.toString());
+        setTone(state, status == "Connected" ? Tone::Primary : Tone::Secondary);
     });
     form.choiceOf("Surface:", "remoteSurface", surfaces);
     form.line();
@@ -48,6 +52,7 @@ void Self::viewDidLoad() {
     if (!document) return;
     const auto update = [this](auto&) { updateList(); };
     tokens_.push_back(document->attachment<HYRemoteDeviceSetupManager>()->observe(this, "remoteDeviceSetups", update));
+    tokens_.push_back(HYXkeysDeviceManager::shared().observe(this, "refusedPanels", update));
     for (const QString& name :
          {HYDocumentDidAddRemoteSurface, HYDocumentDidModifyRemoteSurface, HYDocumentDidRemoveRemoteSurface})
         tokens_.push_back(NotificationCenter::shared().observe(this, name, document.get(), update));
@@ -77,7 +82,12 @@ QWidget* Self::makeList(const Show& document) {
     Form form(this);
     form.section("Remote Device Setups");
     for (const auto& setup : setups) addSetup(form, setup, surfaces);
-    if (setups.isEmpty()) form.wide(wrappingLabel("Plug in an X-keys panel and it appears here.", Font::Text));
+    const QStringList refused = HYXkeysDeviceManager::shared().refusedPanels;
+    for (const QString& panel : refused)
+        form.row("Device:", new Label(panel, Font::Name))
+            .setError("You have no permission to use it. The help below tells how to get it.");
+    if (setups.isEmpty() && refused.isEmpty())
+        form.wide(wrappingLabel("Plug in an X-keys panel and it appears here.", Font::Text));
     form.wide(wrappingLabel("A panel presses the buttons of a surface, which you lay out in the web remote. It works "
                             "while remote control is on."));
     form.help(HYHelpButton::createWithHelpTopic("HYHTRemoteDeviceSetup"));
