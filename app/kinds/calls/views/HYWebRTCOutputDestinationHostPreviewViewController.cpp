@@ -101,6 +101,10 @@ bool HostPreview::isMuted() const {
     return output_->audioPlayer->isMuted;
 }
 
+void HostPreview::setMuted(bool isMuted) {
+    output_->audioPlayer->setIsMuted(isMuted);
+}
+
 QString HostPreview::audioDeviceUID() const {
     return output_->callSettings()->audioDeviceUID;
 }

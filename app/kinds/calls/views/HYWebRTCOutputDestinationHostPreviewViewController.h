@@ -14,6 +14,7 @@ public:
     explicit HYWebRTCOutputDestinationHostPreviewViewController(const Ref<HYWebRTCOutputDestination>& output);
 
     bool isMuted() const override;
+    void setMuted(bool isMuted) override;
     QString audioDeviceUID() const override;
     void setAudioDeviceUID(const QString& uid) override;
     float audioDeviceVolume() const override;

@@ -18,6 +18,7 @@ HYPreviewAudioViewController::HYPreviewAudioViewController(
     addAction("audioDeviceSelected:", [this](const ActionSender&) {
         updatePlayerAudioDevice(audioDevicePopUpButton_->selectedObject().toString());
     });
+    addAction("toggleMute:", [this](const ActionSender&) { toggleMute(); });
 }
 
 QWidget* HYPreviewAudioViewController::loadView() {
@@ -37,7 +38,9 @@ QWidget* HYPreviewAudioViewController::loadView() {
 
     Form form(this);
     form.row("Listen On:", audioDevicePopUpButton_);
-    form.row("Volume:", volumeSlider_);
+    FormRow& volume = form.row("Volume:", volumeSlider_);
+    if (isAudioMeteringAllowed_) muteButton_ = volume.addButton("Mute", "toggleMute:").control<QAbstractButton>();
+    showMute();
     return form.view();
 }
 
@@ -117,6 +120,19 @@ void HYPreviewAudioViewController::updatePlayerAudioDevice(const QString& uid) {
     const QString device = uid == noDevice ? QString() : uid;
     if (player_.setDevice) player_.setDevice(device);
     if (const auto settings = persistenceProvider_.lock()) settings->setAudioDeviceUID(device);
+}
+
+void HYPreviewAudioViewController::toggleMute() {
+    const auto settings = persistenceProvider_.lock();
+    if (!settings) return;
+    settings->setMuted(!settings->isMuted());
+    if (player_.setMuted) player_.setMuted(settings->isMuted());
+    showMute();
+}
+
+void HYPreviewAudioViewController::showMute() {
+    const auto settings = persistenceProvider_.lock();
+    if (muteButton_ && settings) muteButton_->setText(settings->isMuted() ? "Unmute" : "Mute");
 }
 
 void HYPreviewAudioViewController::volumeSliderMoved(double volume) {

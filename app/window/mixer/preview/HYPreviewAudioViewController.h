@@ -2,6 +2,8 @@
 
 #include "platform/ui/ViewController.h"
 
+class QAbstractButton;
+
 namespace vela {
 
 class HYAudioControl;
@@ -14,6 +16,7 @@ class HYPreviewAudioPersistenceDataSource {
 public:
     virtual ~HYPreviewAudioPersistenceDataSource() = default;
     virtual bool isMuted() const = 0;
+    virtual void setMuted(bool isMuted) = 0;
     virtual QString audioDeviceUID() const = 0; // empty: the system's default
     virtual void setAudioDeviceUID(const QString& uid) = 0;
     virtual float audioDeviceVolume() const = 0;
@@ -36,6 +39,7 @@ public:
     void setPlayer(const Player& player);
     void setPlayer(const Ref<PreviewPlayer>& player); // held weakly
     void setGain(float gain);
+    // Who meters the sound by himself has his own switch to mute it, too. Before the view is loaded.
     void setIsAudioMeteringAllowed(bool isAllowed);
 
 protected:
@@ -48,6 +52,8 @@ private:
     void updatePlayerAudioDevice(const QString& uid);
     void volumeSliderMoved(double volume);
     void updateMetering();
+    void toggleMute();
+    void showMute();
 
     const Weak<HYPreviewAudioPersistenceDataSource> persistenceProvider_;
     const std::shared_ptr<PreviewLevels> levels_;
@@ -56,6 +62,7 @@ private:
     bool isAudioMeteringAllowed_ = true;
     PopUpButton* audioDevicePopUpButton_ = nullptr;
     HYAudioControl* volumeSlider_ = nullptr;
+    QAbstractButton* muteButton_ = nullptr;
     std::vector<Token> observances_;
 };
 

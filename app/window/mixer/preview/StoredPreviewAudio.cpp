@@ -8,7 +8,8 @@ namespace vela {
 
 namespace {
 const QString deviceKey = QStringLiteral("previewAudioDeviceUID"),
-              volumeKey = QStringLiteral("previewAudioDeviceVolume");
+              volumeKey = QStringLiteral("previewAudioDeviceVolume"),
+              muteKey = QStringLiteral("previewAudioDeviceMute");
 }
 
 StoredPreviewAudio::StoredPreviewAudio() {
@@ -17,7 +18,11 @@ StoredPreviewAudio::StoredPreviewAudio() {
 }
 
 bool StoredPreviewAudio::isMuted() const {
-    return UserDefaults::standard().boolValue(QStringLiteral("previewAudioDeviceMute"));
+    return UserDefaults::standard().boolValue(muteKey);
+}
+
+void StoredPreviewAudio::setMuted(bool isMuted) {
+    UserDefaults::standard().setValue(muteKey, isMuted);
 }
 
 QString StoredPreviewAudio::audioDeviceUID() const {

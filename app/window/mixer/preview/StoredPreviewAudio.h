@@ -9,6 +9,7 @@ class StoredPreviewAudio : public HYPreviewAudioPersistenceDataSource {
 public:
     StoredPreviewAudio();
     bool isMuted() const override;
+    void setMuted(bool isMuted) override;
     QString audioDeviceUID() const override;
     void setAudioDeviceUID(const QString& uid) override;
     float audioDeviceVolume() const override { return volume_; }

@@ -125,6 +125,11 @@ TEST_F(Trimming, ASoundCountsMillisecondsAndIsHeardOnTheChosenDevice) {
     source->gain = 0.25;
     EXPECT_TRUE(spinUntil([&] { return *heard > 0.05 && *heard < 0.13; }, 30000));
     EXPECT_TRUE(spinUntil([&] { return find<HYAudioControl>()->leftVolume() > 0.1; }, 30000));
+    for (const bool isMuted : {true, false}) {
+        find<Button>("toggleMute:")->click();
+        EXPECT_EQ(UserDefaults::standard().boolValue("previewAudioDeviceMute"), isMuted);
+        EXPECT_TRUE(spinUntil([&] { return (*heard < 0.001) == isMuted; }, 30000));
+    }
     devices->unplug(phones);
     EXPECT_TRUE(spinUntil([&] { return menu->currentText() == "No Device"; }));
 }
