@@ -1,6 +1,8 @@
 #include "app/base/shell/MenuEntries.h"
 #include "app/base/shell/windows/SharedWindows.h"
 #include "app/core/document/HYDocumentController.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/show/HYShowController.h"
 #include "app/kinds/writers/views/HYRecordingsViewController.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Menu.h"
@@ -11,6 +13,16 @@ namespace vela {
 
 namespace {
 
+// Outputs of other kinds, such as headphones, a projector or the virtual camera, often run all day.
+bool isBeingMade(const Ref<HYDocument>& show) {
+    const auto runs = [&](HYShowStateProvider::OutputType type) {
+        return std::ranges::any_of(show->outputDestinationManager->outputDestinationsOfType(type),
+                                   [](const auto& output) { return output->isActive(); });
+    };
+    return isOnAir(show->showController->showState()) || runs(HYShowStateProvider::Recording) ||
+           runs(HYShowStateProvider::Stream);
+}
+
 class HYRecordingsWindowController : public WindowController {
 public:
     static HYRecordingsWindowController& sharedWindowController() {
@@ -18,9 +30,10 @@ public:
         return *controller;
     }
 
-    // Not over the preview of somebody who is on air; others may be typing.
+    // Not over the preview of somebody who makes a show; others may be typing.
     void showUnasked() {
-        if (isVisible() || !hasDisplay() || HYDocumentController::sharedDocumentController().isOnAir()) return;
+        const auto shows = HYDocumentController::sharedDocumentController().documents();
+        if (isVisible() || !hasDisplay() || std::ranges::any_of(shows, isBeingMade)) return;
         const QuietOpening leavesKeyboard;
         showWindow();
         window()->raise(); // window managers put what comes without the keyboard behind the window that has it
