@@ -73,7 +73,7 @@ void NDIReceiveSource::listen(Listener<Delegate>& listener, const Weak<Delegate>
     std::lock_guard lock(mutex_);
     listener.delegate = delegate;
     listener.queue = queue;
-    ++listener.turn;
+    listener.turn = ++turns_;
     follow(true);
 }
 
@@ -208,10 +208,9 @@ void NDIReceiveSource::Reception::look(NDIReceiveSource& source) {
     }
     const bool isLost = now > lastConnected + longestAbsence || isUnplugged(source);
     const bool hasNoPictures = !hasPicture && now > lastPicture + usualSilence;
-    if (bandwidth != NDIBandwidth::AudioOnly && (isLost || hasNoPictures))
-        source.tellFailure(*this, isLost ? QStringLiteral("There is no connection to it.")
-                                         : QStringLiteral("It sends no pictures."));
+    if (!isLost && hasNoPictures) source.tellFailure(*this, QStringLiteral("It sends no pictures."), false);
     if (!isLost) return;
+    source.tellFailure(*this, QStringLiteral("There is no connection to it."), true);
     second.reset();
     receiver.reset();
     source.setReceiver(nullptr);
@@ -247,11 +246,11 @@ void NDIReceiveSource::Reception::take(NDIReceiveSource& source, const NDIFrame&
     if (isPictureOrSound(frame)) {
         if (hostSeconds() < lastFrame + 1) longestSilence = usualSilence; // it sends all the time
         lastFrame = hostSeconds();
+        if (video || !source.present(source.video_).queue) failureToldTo = 0;
         second.reset();
     }
     if (video) {
         lastPicture = lastFrame;
-        failureToldTo = 0;
         hasPicture = true;
         source.process(*video, pool);
     } else if (audio && source.isTurnOf(*this, audio->timecode)) {
@@ -269,10 +268,14 @@ void NDIReceiveSource::Reception::take(NDIReceiveSource& source, const NDIFrame&
 }
 
 // Once to each who listens.
-void NDIReceiveSource::tellFailure(Reception& reception, const QString& reason) {
-    const auto listener = present(video_);
-    if (!listener.queue || std::exchange(reception.failureToldTo, listener.turn) == listener.turn) return;
-    deliver(video_, [this, reason](auto& delegate) { delegate.sourceDidFail(*this, reason); });
+void NDIReceiveSource::tellFailure(Reception& reception, const QString& reason, bool concernsSound) {
+    const auto tell = [&](const auto& listener) {
+        const auto now = present(listener);
+        if (now.queue && std::exchange(reception.failureToldTo, now.turn) != now.turn)
+            deliver(listener, [this, reason](auto& delegate) { delegate.sourceDidFail(*this, reason); });
+        return bool(now.queue);
+    };
+    if (!tell(video_) && concernsSound) tell(audio_);
 }
 
 // Two receptions bring the same sound while one follows the other. The newer one goes on where the older one is.

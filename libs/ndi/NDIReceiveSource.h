@@ -22,6 +22,8 @@ public:
     virtual ~NDIReceiveSourceAudioDelegate() = default;
     virtual void sourceDidOutputAudioSampleBuffer(NDIReceiveSource& source, const SampleBufferRef& buffer) = 0;
     virtual void sourceUpdatedChannelCount(NDIReceiveSource&, unsigned /*channelCount*/) {}
+    // There is no connection to it; until the next sound. Only while nobody takes its pictures.
+    virtual void sourceDidFail(NDIReceiveSource&, const QString& /*reason*/) {}
 };
 
 class NDIReceiveSourcePTZDelegate {
@@ -72,7 +74,7 @@ private:
     template <typename Delegate> struct Listener {
         Weak<Delegate> delegate;
         Queue queue;  // none while nobody listens
-        int turn = 0; // counts who has listened
+        int turn = 0; // which of all that have listened
         std::shared_ptr<std::atomic<int>> waiting = std::make_shared<std::atomic<int>>(0);
     };
     // A connection, and the thread that makes it, waits for what it brings, and ends it.
@@ -90,7 +92,7 @@ private:
     void metadataWasUpdated() override;
 
     // On a reception's thread.
-    void tellFailure(Reception& reception, const QString& reason);
+    void tellFailure(Reception& reception, const QString& reason, bool concernsSound);
     bool isTurnOf(Reception& reception, int64_t timecode);
     void process(const NDIVideoFrame& frame, std::optional<PixelBufferPool>& pool);
     void process(const NDIAudioFrame& frame);
@@ -104,6 +106,7 @@ private:
     Listener<NDIReceiveSourceVideoDelegate> video_;
     Listener<NDIReceiveSourceAudioDelegate> audio_;
     Listener<NDIReceiveSourcePTZDelegate> ptz_;
+    int turns_ = 0;
     std::shared_ptr<Reception> reception_;
     std::shared_ptr<NDIRuntime::Receiver> receiver_; // the latest that a reception has made
     int soundFrom_ = 0;                              // the number of that reception

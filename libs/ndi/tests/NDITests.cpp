@@ -157,6 +157,15 @@ TEST_P(NDI, AStandingPictureIsNoFailureButAPulledCableIsOne) {
     EXPECT_EQ(heard->video.size(), 2) << "each slide once";
 }
 
+TEST_P(NDI, WhoeverTakesOnlyTheSoundIsToldOfAPulledCable) {
+    const auto sender = send("A");
+    const auto receiver = find("A");
+    receiver->setAudioDelegate(heard, Queue::main());
+    ASSERT_TRUE(eventually([&] { return sender->sendSampleBuffer(sound(480, 2)), !heard->audio.isEmpty(); }));
+    runtime->isPulled = true;
+    EXPECT_TRUE(eventually([&] { return heard->failures == 1; }));
+}
+
 TEST_P(NDI, TallyReturnsAndAFailoverTakesOver) {
     const auto main = send("Main"), spare = send("Spare");
     main->setFailsafe(find("Spare"));
