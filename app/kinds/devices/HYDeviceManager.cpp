@@ -45,6 +45,17 @@ Ref<HYDevice> deviceAt(const QString& place, const QString& identifier, const HY
     });
 }
 
+// Two NDI senders may have one name, and who is found first has it alone. The address in the title tells who is who,
+// but for the port, which is another one each time.
+Ref<HYDevice> feedAt(const QString& title, const HYDeviceManager::Devices& devices) {
+    const auto address = [](const QString& whole) { return whole.left(whole.lastIndexOf(u':')); };
+    if (title.isEmpty()) return nullptr;
+    return firstOf(devices, [&](const HYDevice& device) {
+        return device.connected() && device.modelIdentifier() == NDIModelIdentifier &&
+               address(device.name()) == address(title);
+    });
+}
+
 // The devices that older shows may know by this identifier: what was in that socket, or bears that number.
 HYDeviceManager::Devices devicesOnceCalled(const QString& identifier, HYDeviceManager::Devices devices) {
     devices.removeIf([&](const auto& device) {
@@ -169,20 +180,24 @@ Ref<HYDevice> HYDeviceManager::deviceWithProperties(const QVariantMap& propertie
         stringValue(properties.value("deviceIdentifier", properties.value("uniqueID"))).value_or(QString());
     const QString model = stringValue(properties.value("modelUniqueID")).value_or(QString());
     if (identifier.isEmpty() && model.isEmpty()) return nullptr;
+    const auto find = [&] {
+        if (auto known = deviceAt(stringValue(properties.value("place")).value_or(QString()), identifier, devices))
+            return known;
+        const QString title = stringValue(properties.value("name")).value_or(QString());
+        if (auto known = model == NDIModelIdentifier ? feedAt(title, devices) : nullptr) return known;
+        if (!identifier.isEmpty()) return deviceWithIdentifier(identifier);
+        return firstOf(devices, [&](const HYDevice& device) { return device.modelIdentifier() == model; });
+    };
+    if (auto known = find()) return known; // without waiting for one that is just coming
 
     std::lock_guard lock(mutex_);
-    auto found = deviceAt(stringValue(properties.value("place")).value_or(QString()), identifier, devices);
-    if (!found)
-        found = identifier.isEmpty()
-                    ? firstOf(devices, [&](const HYDevice& device) { return device.modelIdentifier() == model; })
-                    : deviceWithIdentifier(identifier);
-    if (!found) {
-        const auto offline = make<HYTemplateCaptureDevice>(properties);
-        offline->deviceIdentifier = identifier;
-        if (!devicesOnceCalled(identifier, devices).isEmpty()) offline->hasSerialNumber = false; // several bear it
-        addDevice(found = make<HYDevice>(offline));
-    }
-    return found;
+    if (auto known = find()) return known;
+    const auto offline = make<HYTemplateCaptureDevice>(properties);
+    offline->deviceIdentifier = identifier;
+    if (!devicesOnceCalled(identifier, devices).isEmpty()) offline->hasSerialNumber = false; // several bear it
+    auto made = make<HYDevice>(offline);
+    addDevice(made);
+    return made;
 }
 
 Ref<HYDevice> HYDeviceManager::linkedDeviceWithMediaType(MediaType type, const Ref<HYDevice>& device) const {

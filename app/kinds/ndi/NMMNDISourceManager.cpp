@@ -24,6 +24,14 @@ const bool added = DeviceDiscoveries::shared().add<NMMNDISourceManager>("NMMNDIS
 constexpr double searchTime = 10; // s in which a search has found all that is there
 constexpr double doubtTime = 4;   // s after which a source that had to move would no longer send from where it was
 
+// What another of two senders with one name is called. Shows know one that has moved by the address that it had.
+QString identifierOfTwin(const QString& name, const QString& host) {
+    for (const auto& device : HYDeviceManager::sharedDeviceManager().videoDevices())
+        if (const QString known = device->deviceIdentifier(); !device->connected() && known.startsWith(name + " @"))
+            return known;
+    return name + " @" + host;
+}
+
 void updateSource(const NMMNDISource& device, const NMMMetadata& metadata) {
     device.source->setMetadata(NMMMetadataConverter::updateNDIMetadata(*device.source->metadata(), metadata));
 }
@@ -100,7 +108,7 @@ void NMMNDISourceManager::follow() {
         const bool isListed = std::ranges::any_of(found, isOf((*namesake)->source->source()));
         const double since = newcomers_.value(source->IPAddress(), now);
         if (isListed || now > since + doubtTime) {
-            add(source, nameOfTwo);
+            add(source, identifierOfTwin(name, hostOfNDIAddress(source->IPAddress())));
         } else {
             newcomers_.insert(source->IPAddress(), since);
             isSettled = false;

@@ -148,6 +148,31 @@ TEST_F(Registry, ACameraInASlowerSocketStaysAsLargeAndFluentAsItCan) {
     }
 }
 
+// What was chosen is chosen still when it is back where it was; what was not is looked for anew.
+TEST_F(Registry, ACameraIsAsItWasWhenItIsBackInItsSocket) {
+    const auto format = [](QSize size) { return CameraFormat{size, CameraFormat::YUYV, 1, {{{1, 30}, {1, 30}}}}; };
+    const CameraFormat small = format({320, 240}), medium = format({640, 480}), large = format({1280, 720});
+    Ref<SimulatedCamera> camera;
+    const auto plugIn = [&](const QList<CameraFormat>& socket) {
+        if (camera) unplug(camera);
+        camera = cameras->plugIn({.identity = {.uniqueID = "cam", .modelID = "cam"},
+                                  .formats = socket,
+                                  .modes = {{CameraControl::Focus, {ModeLocked, ModeContinuousAuto}}}});
+        EXPECT_TRUE(comesToBe("cam", true));
+        return camera->activeFormat();
+    };
+    plugIn({small, medium, large});
+    const auto device = addCamera()->videoDevice();
+    const auto wrapped = [&] { return std::static_pointer_cast<NMMAVCaptureDevice>(device->captureDevice()); };
+    for (const CameraFormat& wanted : {large, medium}) {
+        device->prepareFor(show);
+        if (wanted == medium) wrapped()->changeFormat(medium);
+        EXPECT_EQ(plugIn({small}), small);
+        wrapped()->changeMode(NMMAVCaptureDevice::controls[int(CameraControl::Focus)], ModeLocked); // stores all
+        EXPECT_EQ(plugIn({small, medium, large}), wanted);
+    }
+}
+
 TEST(CaptureFormats, AreStoredAsTheseTexts) {
     FormatDescription sound{.mediaType = MediaType::Audio, .audio = AudioStreamDescription::interleaved(48000, 2, 16)};
     EXPECT_EQ(formatIdentifier(sound).toStdString(), "audio 48000 lpcm:12 16:2");

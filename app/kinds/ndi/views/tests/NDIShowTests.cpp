@@ -368,6 +368,28 @@ TEST_F(NDIShows, ANamesakeIsAnotherAndACameraThatMovesIsFoundAgain) {
     EXPECT_TRUE(eventually([&] { return address() == "10.0.0.9:5961"; })) << address().toStdString();
 }
 
+// Two computers of one name, which are found in another order the next day.
+TEST_F(NDIShows, NamesakesAreToldApartByTheirAddresses) {
+    const auto registry = []() -> HYDeviceManager& { return HYDeviceManager::sharedDeviceManager(); };
+    const QString name = NDIStandIn::sourceNameFor("Twin");
+    const auto find = [&](const QString& first, const QString& second) {
+        std::vector<std::unique_ptr<NDIRuntime::Sender>> senders;
+        senders.push_back(runtime->makeSenderAt(first, "Twin"));
+        EXPECT_TRUE(discover("Twin"));
+        senders.push_back(runtime->makeSenderAt(second, "Twin"));
+        EXPECT_TRUE(eventually([&] { return registry().deviceWithIdentifier(name + " @" + second) != nullptr; }));
+        return senders;
+    };
+    auto senders = find("10.0.0.7", "10.0.0.8");
+    const QVariantMap near = choiceOf(registry().deviceWithIdentifier(name)),
+                      far = choiceOf(registry().deviceWithIdentifier(name + " @10.0.0.8"));
+    senders.clear();
+    HYDeviceManager::setSharedDeviceManager(make<HYDeviceManager>(QStringList{"NMMNDISourceManager"}));
+    senders = find("10.0.0.8", "10.0.0.7");
+    EXPECT_TRUE(registry().deviceWithProperties(near)->name().contains("10.0.0.7"));
+    EXPECT_TRUE(registry().deviceWithProperties(far)->name().contains("10.0.0.8"));
+}
+
 TEST_F(NDIShows, NoTwoOutputsSendUnderOneName) {
     const auto second = std::static_pointer_cast<Output>(show->outputDestinationManager->addOutputDestination(kind()));
     EXPECT_NE(second->title(), output->title());
