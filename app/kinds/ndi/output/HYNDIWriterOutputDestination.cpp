@@ -21,14 +21,17 @@ namespace {
 
 const QString lostFailsafe = QStringLiteral("failsafe"); // a subject of troubles
 
-// So that two outputs that nobody has named can be told apart.
+const QString mark = QStringLiteral("NDI®"); // "velaCast NDI" on the network
+
+// So that two outputs that nobody has named can be told apart, here and on the network.
 void numberTitle(HYOutputDestination& output) {
     QStringList titles;
     for (const auto& other : output.context()->document()->outputDestinationManager->toArray())
         titles.append(other->title());
-    const QString title =
-        uniqueStringByIncrementing(output.title(), [&](const QString& each) { return titles.contains(each); });
-    if (title != output.title()) output.title_backingStore = title;
+    const bool isNamed = !output.title_backingStore().isEmpty();
+    if (!titles.contains(output.title())) return;
+    output.title_backingStore = uniqueStringByIncrementing(
+        isNamed ? output.title() : mark, [&](const QString& each) { return each == mark || titles.contains(each); });
 }
 
 const bool added = addOutputKind<HYNDIWriterOutputDestination>(
@@ -47,16 +50,6 @@ const bool added = addOutputKind<HYNDIWriterOutputDestination>(
      .resumes = true,
      .usageName = "NDIPlayout"});
 
-const bool knowsOwnFeeds = addOwnFeeds([](const NMMCaptureDevice& device, const Show& show) {
-    const auto* feed = dynamic_cast<const NMMNDISource*>(&device);
-    return feed && std::ranges::any_of(show.outputDestinationManager->toArray(), [&](const auto& each) {
-               const auto output = std::dynamic_pointer_cast<HYNDIWriterOutputDestination>(each);
-               const QString host = QSysInfo::machineHostName();
-               return output && feed->source->name().compare(QStringLiteral("%1 (%2)").arg(host, output->senderName()),
-                                                             Qt::CaseInsensitive) == 0;
-           });
-});
-
 // The names under which this process sends. Receivers find a source by its name alone.
 class SenderNames {
 public:
@@ -69,18 +62,36 @@ public:
     }
     void giveBack(const QString& name) {
         std::lock_guard lock(mutex_);
-        taken_.remove(name);
+        if (taken_.remove(name)) former_.insert(name);
+    }
+    // What is still listed under these is left of outputs that have gone, and the next ones will bear their names.
+    QStringList former() {
+        std::lock_guard lock(mutex_);
+        return (former_ - taken_).values();
     }
 
 private:
     std::mutex mutex_;
-    QSet<QString> taken_;
+    QSet<QString> taken_, former_;
 };
 
 SenderNames& senderNames() {
     static auto& names = *new SenderNames;
     return names;
 }
+
+const bool knowsOwnFeeds = addOwnFeeds([](const NMMCaptureDevice& device, const Show& show) {
+    const auto* feed = dynamic_cast<const NMMNDISource*>(&device);
+    if (!feed) return false;
+    QStringList names = senderNames().former();
+    for (const auto& each : show.outputDestinationManager->toArray())
+        if (const auto output = std::dynamic_pointer_cast<HYNDIWriterOutputDestination>(each))
+            names.append(output->senderName());
+    return std::ranges::any_of(names, [&](const QString& name) {
+        const QString onTheNetwork = QStringLiteral("%1 (%2)").arg(QSysInfo::machineHostName(), name);
+        return feed->source->name().compare(onTheNetwork, Qt::CaseInsensitive) == 0;
+    });
+});
 
 QStringList sendGroups() {
     return NMMNDISettings::sharedSettings().sendGroups().keys();
@@ -127,7 +138,6 @@ void HYNDIWriterOutputDestination::willLeaveShow() {
 }
 
 QString HYNDIWriterOutputDestination::senderNameForTitle(QString title) {
-    const QString mark = QStringLiteral("NDI®");
     if (title.isEmpty()) title = mark;
     title.replace(mark, "velaCast " + mark);
     return title.removeIf([](QChar character) {

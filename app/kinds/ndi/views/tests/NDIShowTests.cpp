@@ -212,6 +212,7 @@ TEST_F(NDIShows, NewSourcesLeaveOutWhatTheirShowSends) {
 
     // Nor what is left of an output that has gone: the next one bears its name.
     show->outputDestinationManager->removeOutputDestination(output);
+    EXPECT_EQ(soundOf("HYAudioDeviceSourceTemplate"), NDIStandIn::sourceNameFor("Camera")) << "it is still listed";
     ASSERT_TRUE(eventually([&] { return !another->videoDevice()->connected(); }));
     EXPECT_EQ(soundOf("HYAudioDeviceSourceTemplate"), NDIStandIn::sourceNameFor("Camera"));
     EXPECT_EQ(soundOf("HYVideoDeviceSourceTemplate"), QString());
@@ -393,6 +394,7 @@ TEST_F(NDIShows, NamesakesAreToldApartByTheirAddresses) {
 TEST_F(NDIShows, NoTwoOutputsSendUnderOneName) {
     const auto second = std::static_pointer_cast<Output>(show->outputDestinationManager->addOutputDestination(kind()));
     EXPECT_NE(second->title(), output->title());
+    EXPECT_EQ(second->senderName(), "velaCast NDI 2");
     second->title_backingStore = output->title_backingStore();
     EXPECT_NE(second->senderName(), output->senderName());
     const QString name = second->senderName();
