@@ -88,6 +88,7 @@ void SoundServerModules::stateChanged() {
         }
         endings_.clear();
         sinks_.clear();
+        formerSinks_.clear(); // the next server numbers anew
         players_.clear();
         pa_threaded_mainloop_signal(loop_, 0);
         connectLater();
