@@ -58,7 +58,13 @@ const Fields& HYAudioOutputDestinationSettings::fields() const {
     static const Fields own{
         {.key = "deviceUID", .apiKey = "device", .name = "Device", .description = "Empty for the default device."},
         {.key = "leftChannel", .apiKey = "left-channel", .name = "Left Channel", .min = -1, .isStored = false},
-        {.key = "rightChannel", .apiKey = "right-channel", .name = "Right Channel", .min = -1, .isStored = false}};
+        {.key = "rightChannel", .apiKey = "right-channel", .name = "Right Channel", .min = -1, .isStored = false},
+        {.key = "volume",
+         .apiKey = "volume",
+         .name = "Volume",
+         .description = "The volume of the whole device, up to 1.",
+         .min = 0,
+         .max = 1}};
     return own;
 }
 
@@ -185,9 +191,14 @@ void HYAudioOutputDestination::followChanges() {
         this, HYAudioDisconnectedOutputDeviceNotification, audioEngine().get(), [this](Notification& notice) {
             if (notice.userInfo.value("stopError").toInt() == stoppedByNewConfiguration) keepPlaying();
         }));
+    runTokens_.push_back(ownSettings()->volume.observe(this, [this](double) { applyVolume(); }));
     retryTimer_ = Timer(Queue::main(), retryInterval, [weak = weakOf(this)] {
         if (const auto self = weak.lock()) self->keepPlaying();
     });
+}
+
+void HYAudioOutputDestination::applyVolume() const {
+    if (route_) route_->device->setVolume(float(ownSettings()->volume()));
 }
 
 void HYAudioOutputDestination::keepPlaying() {
@@ -222,6 +233,7 @@ Result<void> HYAudioOutputDestination::connect() {
                                  "The device does not play on these channels.",
                                  "Choose channels that it has and that no other output uses.");
     route_ = wanted;
+    applyVolume();
     return {};
 }
 

@@ -102,6 +102,9 @@ TEST_F(AudioOutputs, PlayOnTheChosenChannelsAndLeaveThoseOfOthersAlone) {
     ASSERT_TRUE(spinUntil([&] { return output->liveState() == HYLiveState::Preview; }, Patience));
     output->start();
     EXPECT_TRUE(plays("nowhere", 0.125f, 0.25f));
+    output->settings->setValueForKey("volume", 0.5);
+    EXPECT_TRUE(plays("nowhere", 0.0625f, 0.125f));
+    output->settings->setValueForKey("volume", 1.0);
 
     const auto second = add("nowhere");
     second->start();
