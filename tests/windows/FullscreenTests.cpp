@@ -167,6 +167,14 @@ TEST_F(Fullscreen, LeavesTheShowsWindowFreeWhileTheOperatorMixesOnAnotherScreen)
         EXPECT_EQ(pictureWindow()->screen()->name(), free);
         output->stop();
     }
+    const auto second = make<WindowController>();
+    new QMenuBar(second->window());
+    ASSERT_TRUE(testing::VirtualDesktop::open(second->window(), {500, 100, 300, 300}));
+    main->window()->activateWindow();
+    ASSERT_TRUE(testing::VirtualDesktop::hasKeyboard(main->window()));
+    output->start();
+    EXPECT_EQ(pictureWindow()->screen()->name(), "Hall") << "a show needs its screen more than the mixer";
+    output->stop();
 }
 
 TEST_F(Fullscreen, AWindowThatMakesRoomKeepsItsMenuBarWithinReach) {

@@ -11,6 +11,7 @@
 #include "platform/ui/pictures/PictureWindow.h"
 
 #include <QApplication>
+#include <QMenuBar>
 #include <QScreen>
 #include <QTimer>
 
@@ -48,11 +49,13 @@ bool isInUse(const QScreen* screen) {
     return isCovered(screen) || showSame(screen, PictureWindow::operatorsScreen());
 }
 
-// Whether the operator has put one of our windows there, such as the mixer.
-bool hasWindow(const QScreen* screen) {
-    return std::ranges::any_of(existingWindowsInCurrentProcess(), [screen](const QWidget* window) {
-        return window->isVisible() && !dynamic_cast<const PictureWindow*>(window) && screenOf(window) == screen;
-    });
+// What the operator would miss on the screen: nothing, a window such as the mixer, or one with menus, as shows have.
+int useOf(const QScreen* screen) {
+    int use = 0;
+    for (const QWidget* window : existingWindowsInCurrentProcess())
+        if (window->isVisible() && !dynamic_cast<const PictureWindow*>(window) && screenOf(window) == screen)
+            use = std::max(use, window->findChild<QMenuBar*>() ? 2 : 1);
+    return use;
 }
 
 Error screenIsInUse(const QScreen& screen) {
@@ -208,8 +211,8 @@ QScreen* HYFullscreenOutputDestination::chosenScreen() const {
     const QString name = ownSettings()->screenName;
     QList<QScreen*> screens = QGuiApplication::screens();
     screens.removeIf([&](const auto* screen) { return name.isEmpty() ? isInUse(screen) : screen->name() != name; });
-    const auto empty = std::ranges::find_if_not(screens, hasWindow);
-    return empty == screens.end() ? screens.value(0) : *empty;
+    const auto least = std::ranges::min_element(screens, {}, useOf);
+    return least == screens.end() ? nullptr : *least;
 }
 
 Error HYFullscreenOutputDestination::screenIsMissing() const {
