@@ -7,7 +7,7 @@
 
 namespace vela {
 
-static void openPanel(const HYAudioMixConfiguration& mix, QWidget* settings, QWidget* owner) {
+static void openPanel(const HYAudioMixConfiguration& mix, QWidget* settings, QWidget* owner, const QPoint& place) {
     auto* panel = new HYAutoResizingPanel(owner, settings, mix.title() + " Dynamics", mix.identifier);
     panel->setAttribute(Qt::WA_DeleteOnClose);
     const auto closeWithMix = [panel = QPointer(panel)](uint32_t mixID) {
@@ -18,6 +18,7 @@ static void openPanel(const HYAudioMixConfiguration& mix, QWidget* settings, QWi
     };
     const auto observation = std::make_shared<Token>(mix.mixID.observe(&mix, closeWithMix));
     QObject::connect(panel, &QObject::destroyed, [observation] {});
+    panel->move(place);
     panel->show();
 }
 
@@ -34,8 +35,9 @@ void DynamicsPopover::toggle(QWidget* at) {
     popover_ = HYPopover::autoResizingPopoverWithContentView(makeSettings(*mix));
     popover_->setDetachable(true, mix->title() + " Dynamics");
     popover_->onDetach = [popover = popover_.get(), mix = mix_, owner = QPointer(at->window()), makeSettings] {
+        const QPoint place = popover->window()->pos();
         popover->close();
-        if (const auto known = mix.lock()) openPanel(*known, makeSettings(*known), owner);
+        if (const auto known = mix.lock()) openPanel(*known, makeSettings(*known), owner, place);
     };
     popover_->show(at, Popover::Edge::Right);
 }
