@@ -2,7 +2,6 @@
 // variants of all kinds, through what the menus do with them.
 #include "Machine.h"
 #include "app/core/document/ShowChanges.h"
-#include "app/core/layers/ValueUndoRecorder.h"
 #include "app/core/layers/templates/HYLayerTemplate.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/outputs/HYOutputDestinationTemplate.h"
@@ -108,9 +107,9 @@ QVariant valueOf(Object& thing, const QString& path) {
 void give(Object& thing, const QString& path, const QVariant& value) {
     auto* variant = variantWithInput(thing, path);
     if (!variant) return void(thing.setValueForKeyPath(path, value));
-    variant->valueUndo()->beginStep(path);
+    variant->inputUndo.beginStep(path);
     variant->setValue(value, path);
-    variant->valueUndo()->endStep(path);
+    variant->inputUndo.endStep(path);
 }
 
 QVariantMap recordOf(const Object& thing) {

@@ -65,7 +65,7 @@ void pasteAttributesFromPastboard(HYVideoLayerSetting& setting, const std::optio
     DocumentSources(*show).addFileReferencesFromPropertyListArray(record[inputFilesKey].toList());
     for (const QString& key : setting.ports().fileReferenceInputKeys) // the path alone would not be saved
         if (values.take(key).isValid())
-            setting.setFileReference(show->fileRepository->fileReferenceForIdentifier(files[key].toString()), key);
+            setting.setInput({.file = show->fileRepository->fileReferenceForIdentifier(files[key].toString())}, key);
     const QList<Reach> callsBefore = setting.calls();
     for (const Reach& call : setting.callsIn(values)) // another show may have brought them along
         if (!callsBefore.contains(call)) call.wasRead(show);

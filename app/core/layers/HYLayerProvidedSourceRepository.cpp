@@ -86,7 +86,7 @@ void HYLayerProvidedSourceRepository::provideEmbeddedSources(HYProtocolRenderer&
 void HYLayerProvidedSourceRepository::provideEmbeddedFiles(HYVideoLayerSetting& setting) {
     for (const QString& key : setting.ports().fileReferenceInputKeys)
         if (const auto file = extractFile(*setting.compositionTemplate(), key, *setting.layer()->document()))
-            setting.setFileReference(file, key);
+            setting.setInput({.file = file}, key);
 }
 
 } // namespace vela

@@ -257,7 +257,7 @@ void HYVideoLayer::layerSettingDidChangeValue(const HYVideoLayerSetting& setting
     const bool wereHeldBack = areCallsHeldBack_;
     if (!wereHeldBack) updateHeldBackCalls();
     if (areCallsHeldBack_ != wereHeldBack) tellOfHeldBackCalls();
-    setValue(setting.valueForInputKey(key), key);
+    setInput(setting.input(key), key);
     if (wereHeldBack) updateHeldBackCalls();
 }
 

@@ -143,7 +143,6 @@ public:
     const QString& inputKeyForVideoSourceProvidingAudio() const { return audioInputKey_; }
     // The source on that input, heard or not.
     Property<Ref<Object>> associatedAudioSource{this, "associatedAudioSource"};
-    bool setSource(const Ref<RenderedSource>& source, const QString& inputKey) override;
     HYAudioMeterValues levelMeterValues() const;
     HYAudioMeterValues levelMeterValuesForMix(quint32 mixID) const;
     AudioState audioState() const override;
@@ -159,6 +158,7 @@ public:
 
 protected:
     void setup() override;
+    void inputDidChange(const QString& key, const InputContent& before) override;
 
 private:
     void observeOwnProperties();

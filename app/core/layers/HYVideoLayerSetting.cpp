@@ -4,8 +4,8 @@
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/LayerDictionaries.h"
 #include "app/core/layers/LayerStack.h"
-#include "app/core/layers/ValueUndoRecorder.h"
 #include "app/core/rendering/compositions/AccountInputs.h"
+#include "app/core/rendering/compositions/HYQCPatchProxy.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/rendering/templates/HYCompositionTemplate.h"
 #include "app/core/show/Show.h"
@@ -19,6 +19,7 @@
 #include "platform/data/Bundle.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/object/UndoManager.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
 
@@ -41,7 +42,7 @@ void HYVideoLayerSetting::setup() {
     HYProtocolRenderer::setup();
     clearVideoInputs();
     for (const QString& key : ports().sourceInputKeys) setDefaultSource(layer()->defaultSourceForInputKey(key), key);
-    valueUndo_ = make<ValueUndoRecorder>(refOf(this));
+    proxyToken_ = patchProxy.observe(this, [this](const Ref<HYQCPatchProxy>& proxy) { observeEditors(proxy); });
     hotKeyToken_ = observe(this, "triggerHotKey", Old | New, [this](const Change& change) {
         const auto before = change.old<NMHotkey>();
         if (before != change.value<NMHotkey>())
@@ -76,7 +77,7 @@ void HYVideoLayerSetting::autoSelectSourceIfNeeded() {
     sources.removeIf(std::not_fn(fits));
     const auto unused = std::find_if(sources.crbegin(), sources.crend(),
                                      [&](const auto& source) { return repository.uses.uses(source).isEmpty(); });
-    if (!sources.isEmpty()) chooseSource(unused == sources.crend() ? sources.last() : *unused, key);
+    if (!sources.isEmpty()) setInput({.source = unused == sources.crend() ? sources.last() : *unused}, key);
 }
 
 void HYVideoLayerSetting::setConstantProtocolInputs() {
@@ -94,8 +95,6 @@ Ref<HYVideoLayerSetting> HYVideoLayerSetting::copy() const {
     if (!owner) return nullptr;
     auto other = make<HYVideoLayerSetting>(owner);
     other->syncValuesFromRenderer(*this);
-    for (const QString& key : ports().fileReferenceInputKeys)
-        if (const auto file = fileReferenceForInputKey(key)) other->setFileReference(file, key);
     other->setConstantProtocolInputs();
     if (ownName_().isEmpty()) return other;
     QSet<QString> taken;
@@ -121,11 +120,10 @@ bool HYVideoLayerSetting::renderAtTime(Canvas& canvas, double time, double frame
     return !isCleanedUp_ && HYProtocolRenderer::renderAtTime(canvas, time, frameDuration, arguments);
 }
 
-void HYVideoLayerSetting::registerUndo(std::function<void(HYVideoLayerSetting&)> action, const char* actionName,
-                                       const QString& inputKey) const {
+void HYVideoLayerSetting::registerUndo(std::function<void(HYVideoLayerSetting&)> action, const char* actionName) const {
     const auto owner = layer();
     if (const auto stack = owner ? owner->stack() : nullptr)
-        stack->registerUndoWithLayerSetting(*this, std::move(action), actionName, inputKey);
+        stack->registerUndoWithLayerSetting(*this, std::move(action), actionName);
 }
 
 // ---- Storing
@@ -300,21 +298,66 @@ bool HYVideoLayerSetting::isPlainInput(const QString& key) const {
     return role != InputRole::Source && role != InputRole::Signal && ports().visibleInputKeys.contains(key);
 }
 
-// Tells the layer itself, since nobody observes the inputs of a variant that was never previewed.
-bool HYVideoLayerSetting::setValue(const QVariant& value, const QString& key) {
-    const bool isKept = HYProtocolRenderer::setValue(value, key);
-    if (const auto owner = layer()) owner->layerSettingDidChangeValue(*this, key);
-    return isKept;
+void HYVideoLayerSetting::setInput(const InputContent& content, const QString& key) {
+    HYProtocolRenderer::setInput(content, key);
+    const auto owner = layer();
+    const QString soundKey = owner ? owner->inputKeyForVideoSourceProvidingAudio() : QString();
+    const auto heard = AudibleSource::audioSourceOf(content.source); // "None" can be chosen as a sound, and has none
+    if (soundKey.endsWith(HYProtocolSuffixTypeAudio) && heard && heard->hasAudio() && !sourceForInputKey(soundKey))
+        setSource(content.source, soundKey);
+}
+
+InputUndo::Place HYVideoLayerSetting::place() const {
+    const auto owner = layer();
+    if (!owner) return {};
+    const auto find = [layerID = owner->identifier(), id = identifier()](const Show& show) {
+        const auto layer = show.layers ? show.layers->layerForIdentifier(layerID) : nullptr;
+        return layer ? layer->settingWithIdentifier(id) : nullptr;
+    };
+    return {owner->document(), identifier(), find};
+}
+
+// They write past the variant.
+void HYVideoLayerSetting::observeEditors(const Ref<HYQCPatchProxy>& proxy) {
+    inputTokens_.clear();
+    if (!proxy) return;
+    for (const QString& key : ports().visibleInputKeys) {
+        if (const InputRole role = ports().role(key); role != InputRole::Value && role != InputRole::Account) continue;
+        inputTokens_.push_back(proxy->observe(this, key, Old | New, [this, key](const Change& change) {
+            const InputContent before{.value = change.oldValue};
+            if (ChangesFromElsewhere::areHere())
+                tellOfChange(key, before);
+            else
+                inputDidChange(key, before);
+        }));
+    }
+}
+
+void HYVideoLayerSetting::tellOfChange(const QString& key, const InputContent& before) {
+    const auto owner = layer();
+    if (!owner) return;
+    const InputRole role = ports().role(key);
+    if (role == InputRole::Source)
+        owner->layerSettingDidChangeSource(*this, key);
+    else
+        owner->layerSettingDidChangeValue(*this, key);
+    const bool isChosen = role == InputRole::Source || role == InputRole::File;
+    const bool isEdited = isPlainInput(key) && !key.startsWith(HYCompositionParameterPrefixHiddenInputsGroup) &&
+                          before.value.isValid() && valueForInputKey(key).isValid() &&
+                          (patchProxy() || ChangesFromElsewhere::areHere());
+    if ((isChosen || isEdited) && isMainThread() && owner->settingWithIdentifier(identifier()).get() == this)
+        inputUndo.didEdit(key, InputState::of(*this, key, before));
 }
 
 // Its name, and what its editor hides, are those of its last render, and nobody else may draw it.
-void HYVideoLayerSetting::inputDidChange() {
-    HYProtocolRenderer::inputDidChange();
+void HYVideoLayerSetting::inputDidChange(const QString& key, const InputContent& before) {
+    HYProtocolRenderer::inputDidChange(key, before);
     const auto owner = layer();
     const auto stack = owner ? owner->stack() : nullptr;
     const bool isByItself = stateLock().isHeldByCurrentThread();
     if (stack && !isByItself && owner->settingWithIdentifier(identifier()).get() == this)
         stack->renderSettingsOnce({refOf(this)});
+    tellOfChange(key, before);
 }
 
 // A composition that a show has brought along calls none.
@@ -336,45 +379,6 @@ QList<Reach> HYVideoLayerSetting::callsIn(const QVariantMap& inputValues) const 
             if (const QString address = line.trimmed(); !address.isEmpty() && !address.startsWith('#'))
                 found.append({QStringLiteral("Call from a layer"), address});
     return found;
-}
-
-bool HYVideoLayerSetting::setSource(const Ref<RenderedSource>& source, const QString& key) {
-    const auto before = sourceForInputKey(key);
-    const QString storedBefore = storedSource(*this, key);
-    if (!HYProtocolRenderer::setSource(source, key)) return false;
-    const auto owner = layer();
-    if (!owner || source == before) return true;
-    owner->layerSettingDidChangeSource(*this, key);
-    registerUndo(
-        [key, storedBefore](HYVideoLayerSetting& found) {
-            restoreSource(found, key, storedBefore, sourcesOf(found.layer()->document()));
-        },
-        "Change Source", key);
-    return true;
-}
-
-bool HYVideoLayerSetting::chooseSource(const Ref<RenderedSource>& source, const QString& key) {
-    if (!setSource(source, key)) return false;
-    const auto owner = layer();
-    const QString soundKey = owner ? owner->inputKeyForVideoSourceProvidingAudio() : QString();
-    const auto heard = AudibleSource::audioSourceOf(source); // "None" can be chosen as a sound, and has none
-    if (soundKey.endsWith(HYProtocolSuffixTypeAudio) && heard && heard->hasAudio() && !sourceForInputKey(soundKey))
-        setSource(source, soundKey);
-    return true;
-}
-
-// The file is what is undone, not its path, which also changes when the show moves.
-void HYVideoLayerSetting::setFileReference(const Ref<HYFileReference>& file, const QString& key) {
-    if (const auto before = fileReferenceForInputKey(key); before != file)
-        registerUndo([key, before](HYVideoLayerSetting& found) { found.setFileReference(before, key); },
-                     "UndoActionSettingValueChange", key);
-    valueUndo_->withoutRecording(key, [&] { HYProtocolRenderer::setFileReference(file, key); });
-}
-
-void HYVideoLayerSetting::fileDidMove(const QString& path, const QString& key) {
-    dispatch_async_to_main_if_needed([self = refOf(this), path, key] {
-        self->valueUndo_->withoutRecording(key, [&] { self->setValue(path, key); });
-    });
 }
 
 bool HYVideoLayerSetting::areVideoInputsOpaque() const {

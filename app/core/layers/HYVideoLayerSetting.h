@@ -3,12 +3,12 @@
 #include "app/base/keys/HYTriggerEvent.h"
 #include "app/core/rendering/compositions/HYProtocolRenderer.h"
 #include "app/core/show/Reach.h"
+#include "app/core/sources/base/InputUndo.h"
 #include "platform/threads/HostClock.h"
 
 namespace vela {
 
 class HYVideoLayer;
-class ValueUndoRecorder;
 
 // A variant: one complete set of values, sources and files for a layer's composition. The operator edits it and the
 // preview draws it; while it is on air its layer follows every edit. Changed on the main thread, read from any.
@@ -53,12 +53,8 @@ public:
 
     // Whether the operator gives it a value: it is not hidden, and takes neither a source nor a signal.
     bool isPlainInput(const QString& inputKey) const;
-    bool setValue(const QVariant& value, const QString& inputKey) override;
-    // Put a source or a file into an input. Undoable.
-    bool setSource(const Ref<RenderedSource>& source, const QString& inputKey) override;
     // A layer whose sound is chosen apart from its pictures begins with the first source that has any.
-    bool chooseSource(const Ref<RenderedSource>& source, const QString& inputKey) override;
-    void setFileReference(const Ref<HYFileReference>& file, const QString& inputKey) override;
+    void setInput(const InputContent& content, const QString& inputKey) override;
     bool usesSource(const RenderedSource& source) const { return !inputKeysUsingSource(&source).isEmpty(); }
     // No source lets anything shine through.
     bool areVideoInputsOpaque() const;
@@ -71,16 +67,15 @@ public:
     QList<Reach> calls() const;
     QList<Reach> callsIn(const QVariantMap& inputValues) const; // once it has these
 
-    // Makes undo steps of edits of values.
-    const Ref<ValueUndoRecorder>& valueUndo() const { return valueUndo_; }
+    // Hears of all edits, but for those of values before the first render.
+    InputUndo inputUndo{[this] { return place(); }, 200};
     // Which groups of the editor are folded; stored with the variant.
     Property<QVariantMap> cachedParameterViewUIState{this, "cachedParameterViewUIState"};
 
     QVariantMap dictionaryRepresentation() const;
 
     // For what is in a layer of a show; all else is not recorded.
-    void registerUndo(std::function<void(HYVideoLayerSetting&)> action, const char* actionName,
-                      const QString& inputKey = {}) const;
+    void registerUndo(std::function<void(HYVideoLayerSetting&)> action, const char* actionName) const;
 
     bool hasKey(const QString& key) const override;
     QVariant valueForUndefinedKey(const QString& key) const override;
@@ -88,15 +83,17 @@ public:
     QStringList keyPathsAffecting(const QString& key) const override;
 
 protected:
-    friend class ValueUndoRecorder;
-    void inputDidChange() override;
-    void fileDidMove(const QString& path, const QString& inputKey) override;
+    void inputDidChange(const QString& key, const InputContent& before) override;
     void setup() override;
 
 private:
     bool isLive() const;
     bool isEdited() const;
     bool isRequested() const;
+    InputUndo::Place place() const;
+    void observeEditors(const Ref<HYQCPatchProxy>& proxy);
+    // Has the program follow, and undo.
+    void tellOfChange(const QString& key, const InputContent& before);
     void setConstantProtocolInputs();
     void autoSelectSourceIfNeeded();
 
@@ -106,8 +103,8 @@ private:
     std::atomic<bool> isCleanedUp_ = false;
     // Settled before anybody sees the variant.
     QVariantMap restoredFrom_;
-    Ref<ValueUndoRecorder> valueUndo_;
-    Token hotKeyToken_;
+    Token hotKeyToken_, proxyToken_;
+    std::vector<Token> inputTokens_; // exchanged under the state lock
 };
 
 // Whether a moment of the show switches on or off what has that trigger; none when it leaves it alone.

@@ -4,7 +4,6 @@
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/sources/AudibleSource.h"
 #include "platform/threads/Queue.h"
-#include "platform/threads/ThreadChecks.h"
 
 namespace vela {
 
@@ -52,12 +51,10 @@ void HYVideoLayer::followSourceShares() {
     for (const auto& fading : gone) fading->end();
 }
 
-bool HYVideoLayer::setSource(const Ref<RenderedSource>& source, const QString& inputKey) {
-    requireMainThread();
-    if (!HYProtocolRenderer::setSource(source, inputKey)) return false;
-    // While a variant is copied in, the program waits: the sound follows afterwards.
-    if (inputKey == audioInputKey_ && !stateLock().isHeldByCurrentThread()) updateConnectedAudioSources();
-    return true;
+// While a variant is copied in, the program waits: the sound follows afterwards.
+void HYVideoLayer::inputDidChange(const QString& key, const InputContent& before) {
+    HYProtocolRenderer::inputDidChange(key, before);
+    if (key == audioInputKey_ && !stateLock().isHeldByCurrentThread()) updateConnectedAudioSources();
 }
 
 void HYVideoLayer::updateConnectedAudioSources() {

@@ -451,8 +451,8 @@ void LayerStack::registerUndoWithLayer(const HYVideoLayer& layer, std::function<
 }
 
 void LayerStack::registerUndoWithLayerSetting(const HYVideoLayerSetting& setting,
-                                              std::function<void(HYVideoLayerSetting&)> action, const char* actionName,
-                                              const QString& inputKey) {
+                                              std::function<void(HYVideoLayerSetting&)> action,
+                                              const char* actionName) {
     const Layer layer = setting.layer();
     if (!layer || layer->settingWithIdentifier(setting.identifier()).get() != &setting) return;
     registerUndoWithLayer(
@@ -460,7 +460,7 @@ void LayerStack::registerUndoWithLayerSetting(const HYVideoLayerSetting& setting
         [identifier = setting.identifier(), action = std::move(action)](HYVideoLayer& owner) {
             if (const auto found = owner.settingWithIdentifier(identifier)) action(*found);
         },
-        actionName, setting.identifier() + '/' + inputKey);
+        actionName, setting.identifier());
 }
 
 // A step that is undone or redone keeps its name.

@@ -96,8 +96,7 @@ public:
     void registerUndoWithLayer(const HYVideoLayer& layer, std::function<void(HYVideoLayer&)> action,
                                const char* actionName = nullptr, const QString& subject = {});
     void registerUndoWithLayerSetting(const HYVideoLayerSetting& setting,
-                                      std::function<void(HYVideoLayerSetting&)> action, const char* actionName,
-                                      const QString& inputKey);
+                                      std::function<void(HYVideoLayerSetting&)> action, const char* actionName);
     void setActionName(const char* actionName);
     void layerDidChangeLiveState();
     void sourceUsesDidChange();

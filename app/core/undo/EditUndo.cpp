@@ -22,7 +22,7 @@ void EditUndo::registerStep(DocumentUndo& undo, const std::shared_ptr<Step>& ste
     manager->registerUndo(refOf(&undo), takeBack, step->states.keys().value(0), [step](const QString& changedThing) {
         return step->states.remove(changedThing) > 0 && step->states.isEmpty();
     });
-    manager->setActionName(actionName);
+    if (!manager->isUndoing() && !manager->isRedoing()) manager->setActionName(actionName);
 }
 
 void EditUndo::didEdit(const Ref<DocumentUndo>& undo, const QString& thing, const QVariant& before,
@@ -30,7 +30,8 @@ void EditUndo::didEdit(const Ref<DocumentUndo>& undo, const QString& thing, cons
     requireMainThread();
     if (!undo->undoManager()) return finishStep();
     const bool isFromElsewhere = ChangesFromElsewhere::areHere();
-    const bool goesOn = step_ && !step_->isSaved && !step_->states.isEmpty() && !sinceEdit_.hasExpired(pause_);
+    const bool goesOn = step_ && !step_->isSaved && !step_->states.isEmpty() &&
+                        !sinceEdit_.hasExpired(step_->states.contains(thing) ? pause_ : pauseBetweenThings_);
     if (!isFromElsewhere) sinceEdit_.start();
     if (goesOn && !isFromElsewhere) {
         if (!step_->states.contains(thing)) step_->states.insert(thing, before);

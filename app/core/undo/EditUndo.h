@@ -13,8 +13,9 @@ class DocumentUndo;
 class EditUndo {
 public:
     // Edits are one step as long as less than `pause` milliseconds lie between them, and the show was not saved
-    // meanwhile.
-    explicit EditUndo(int pause) : pause_(pause) {}
+    // meanwhile. Another thing joins for a time of its own.
+    explicit EditUndo(int pause) : EditUndo(pause, pause) {}
+    EditUndo(int pause, int pauseBetweenThings) : pause_(pause), pauseBetweenThings_(pauseBetweenThings) {}
 
     // Gives a thing a state, and answers the one that it had. It finds the thing anew each time, since that may have
     // been deleted and come back. No two things of a show have the same name.
@@ -31,7 +32,7 @@ private:
     static void registerStep(DocumentUndo& undo, const std::shared_ptr<Step>& step, const Exchange& exchange,
                              const QString& actionName);
 
-    const int pause_;
+    const int pause_, pauseBetweenThings_;
     std::shared_ptr<Step> step_; // the last one
     QElapsedTimer sinceEdit_;
     Token saves_;

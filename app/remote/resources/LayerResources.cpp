@@ -3,7 +3,6 @@
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/HYVideoLayerSetting.h"
 #include "app/core/layers/LayerStack.h"
-#include "app/core/layers/ValueUndoRecorder.h"
 #include "app/core/layers/templates/HYLayerTemplate.h"
 #include "app/core/sources/repository/SourceAddresses.h"
 #include "app/remote/HYHTTPContextProvider.h"
@@ -44,22 +43,12 @@ QVariantMap variantAttributes(const ApiObject& object) {
     return attributes;
 }
 
-// A variant records the edits of its values by itself only once it has been drawn.
-void setInputValues(const Variant& variant, const QVariantMap& values, const Ref<HYDocument>& document) {
-    ValueUndoRecorder& undo = *variant->valueUndo();
-    QStringList recorded;
-    for (const QString& key : values.keys())
-        if (variant->isPlainInput(key) && undo.beginStep(key)) recorded.append(key);
-    variant->applyInputValues(values, addressedSourcesOf(document));
-    for (const QString& key : recorded) undo.endStep(key);
-}
-
 Result<void> updateVariant(const ApiObject& object, const QVariantMap& attributes) {
     const Variant variant = object.as<HYVideoLayerSetting>();
     TRY(const QVariantMap values, usableInputValues(*variant, attributes.value("input-values"), object.document()));
     if (const auto name = stringValue(attributes.value("name")); name && *name != variant->name())
         variant->setName(*name);
-    setInputValues(variant, values, object.document());
+    variant->applyInputValues(values, addressedSourcesOf(object.document()));
     return {};
 }
 
@@ -150,7 +139,7 @@ Result<ApiType::Created> addLayer(const ApiObject& show, const QVariantMap& attr
         return values.error();
     }
     rename(layer, attributes);
-    setInputValues(variant, *values, document);
+    variant->applyInputValues(*values, addressedSourcesOf(document));
     return ApiType::Created{{layer.identifier, created}};
 }
 

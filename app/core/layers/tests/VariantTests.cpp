@@ -1,5 +1,4 @@
 #include "app/core/layers/AttributeClipboard.h"
-#include "app/core/layers/ValueUndoRecorder.h"
 #include "app/core/layers/tests/LayersTest.h"
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
 
@@ -57,9 +56,9 @@ TEST_F(Variants, AnEditThatTheCompositionCorrectsCanBeTakenBack) {
     };
     draw();
     for (const bool isLater : {false, true}) {
-        setting->valueUndo()->beginStep("x");
+        setting->inputUndo.beginStep("x");
         setting->setValue(150.0, "x");
-        setting->valueUndo()->endStep("x");
+        setting->inputUndo.endStep("x");
         if (isLater) draw();
         correct(true);
         draw();
@@ -131,7 +130,7 @@ TEST_F(Variants, UndoFindsOneThatWasDeletedAndHasComeBack) {
 
 TEST_F(Variants, TypingIsOneStep) {
     const Setting setting = addLayer()->editSetting();
-    ValueUndoRecorder& recorder = *setting->valueUndo();
+    InputUndo& recorder = setting->inputUndo;
     render(*setting);
     EXPECT_FALSE(recorder.beginStep("unknown"));
     recorder.endStep("x");
@@ -150,9 +149,9 @@ TEST_F(Variants, UndoBringsBackTheFileAndNotOnlyItsPath) {
     const Setting setting = addLayer(1, {{key, "string"}})->editSetting();
     render(*setting);
     const auto first = show->fileRepository->addFileReferenceWithData("1", "a.txt");
-    setting->setFileReference(first, key);
+    setting->setInput({.file = first}, key);
     endTurn();
-    setting->setFileReference(show->fileRepository->addFileReferenceWithData("2", "b.txt"), key);
+    setting->setInput({.file = show->fileRepository->addFileReferenceWithData("2", "b.txt")}, key);
     undo->undo();
     EXPECT_EQ(setting->fileReferenceForInputKey(key), first);
     first->fileURL = QUrl::fromLocalFile("/moved/a.txt");
@@ -196,7 +195,7 @@ TEST_F(Variants, PastedAttributesLeaveTheVariantItsIdentity) {
     const Setting from = layer->settings()[1], to = layer->settings()[0];
     from->setValue(QVariantMap{{"Comment", "taken off air since"}}, comment);
     const auto file = show->fileRepository->addFileReferenceWithData("a,b", "list.csv");
-    from->setFileReference(file, list);
+    from->setInput({.file = file}, list);
     copyAttributesToPasteboard(*from);
     pasteAttributesFromPastboard(*to);
     EXPECT_EQ(to->valueForInputKey("x"), 1);
@@ -213,9 +212,9 @@ TEST_F(Variants, BeginWithTheFirstSoundThatAHandBrings) {
     setting->setSource(film, videoB);
     const Setting copy = layer->addSetting();
     EXPECT_FALSE(setting->sourceForInputKey(sound) || copy->sourceForInputKey(sound)) << "nobody has chosen";
-    setting->chooseSource(HYNoneVideoSource::sharedNoneSource(), videoA);
+    setting->setInput({.source = HYNoneVideoSource::sharedNoneSource()}, videoA);
     EXPECT_FALSE(setting->sourceForInputKey(sound)) << "nothing has no sound";
-    for (const auto& next : {film, another}) setting->chooseSource(next, videoA);
+    for (const auto& next : {film, another}) setting->setInput({.source = next}, videoA);
     EXPECT_EQ(setting->sourceForInputKey(sound), film);
 }
 

@@ -55,9 +55,13 @@ std::optional<QString> allowedNames(const HYProtocolRenderer& renderer, const QS
     return stringValue(renderer.attributes().value(HYCompositionParameterPrefixAccounts + inputKey));
 }
 
+void give(HYProtocolRenderer& renderer, const Ref<ServiceAccount>& account, const QString& inputKey) {
+    renderer.setInput({.value = account->uuidString()}, inputKey);
+}
+
 void restoreAccountWithFirstAvailable(HYProtocolRenderer& renderer, const QString& inputKey) {
     const auto fitting = offeredFor(renderer, inputKey);
-    if (!fitting.isEmpty() && mayBeGivenAccounts(renderer)) renderer.setAccount(fitting.first().account, inputKey);
+    if (!fitting.isEmpty() && mayBeGivenAccounts(renderer)) give(renderer, fitting.first().account, inputKey);
 }
 
 } // namespace
@@ -85,11 +89,10 @@ bool hasNewData(const HYProtocolRenderer& renderer, const QString& inputKey) {
     return hasOtherData(renderer, inputKey, withUUID(renderer.valueForInputKey(inputKey)));
 }
 
-Ref<ServiceAccount> updateAccountData(HYProtocolRenderer& renderer, const QString& inputKey) {
+void updateAccountData(HYProtocolRenderer& renderer, const QString& inputKey) {
     const OfferedAccount named = withUUID(renderer.valueForInputKey(inputKey));
     if (hasOtherData(renderer, inputKey, named))
         renderer.feedValue(named.account ? QVariant(named.data) : QVariant(), inputKey + HYProtocolSuffixData);
-    return named.account;
 }
 
 void saveAccountDataTo(QVariantMap& dictionary, const HYProtocolRenderer& renderer) {
@@ -114,7 +117,7 @@ void autoSelectAccountFromDictionary(HYProtocolRenderer& renderer, const QVarian
         const QVariantMap entry = entries[key].toMap();
         const auto found = (mayBeGivenAccounts(renderer) ? storedAs(entry) : withUUID(entry[uuidKey])).account;
         if (found)
-            renderer.setAccount(found, key);
+            give(renderer, found, key);
         else if (mayChoose && key == ports.inputAutoSelectionInputKey)
             restoreAccountWithFirstAvailable(renderer, key);
     }

@@ -29,8 +29,8 @@ inline const QString didChangeNotification = QStringLiteral("HYOfferedAccountsDi
 
 // Whether the account that the input names has other data than the composition was given.
 bool hasNewData(const HYProtocolRenderer& renderer, const QString& inputKey);
-// Before a render: fills or empties the input's data, and answers the account that it names.
-Ref<ServiceAccount> updateAccountData(HYProtocolRenderer& renderer, const QString& inputKey);
+// Before a render: fills or empties the input's data.
+void updateAccountData(HYProtocolRenderer& renderer, const QString& inputKey);
 
 // In the dictionary of a variant or a source.
 inline const QString storedKey = QStringLiteral("accountDataPersistance");

@@ -6,7 +6,6 @@
 #include "app/core/rendering/compositions/HYQCPatchProxy.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/rendering/templates/HYCompositionTemplate.h"
-#include "libs/accounts/protocols/ServiceAccount.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/SystemVersion.h"
 #include "platform/data/Values.h"
@@ -91,14 +90,15 @@ bool HYProtocolRenderer::setSource(const Ref<RenderedSource>& source, const QStr
                        .arg(description(), source ? source->identifier() : QString()));
         return false;
     }
-    if (source == sources_.source(inputKey)) return true;
+    const InputContent before{.source = sources_.source(inputKey)};
+    if (source == before.source) return true;
     willChangeValueForKey(sourcesKey);
     sources_.bind(source, inputKey);
     // A new source's picture replaces the old one with the next frame. Emptied here, the input could reach a frame that
     // has been fed already, and the picture would blink.
     if ((!source || !renderedOnce()) && inputKeys().contains(inputKey)) feedValue({}, inputKey);
-    inputDidChange();
     didChangeValueForKey(sourcesKey);
+    inputDidChange(inputKey, before);
 
     QVariantMap userInfo{{HYProtocolRendererInputKey, inputKey}};
     if (source) userInfo.insert(HYProtocolRendererVideoSourceKey, objectValue(source));
@@ -167,33 +167,6 @@ void HYProtocolRenderer::clearVideoInputs() {
     feeder_.clear();
 }
 
-// ---- Files and accounts
-
-void HYProtocolRenderer::setFileReference(const Ref<HYFileReference>& file, const QString& inputKey) {
-    bindFile(file, inputKey);
-    setValue(file ? QVariant(file->fileURL().toLocalFile()) : QVariant(), inputKey);
-    QVariantMap userInfo{{HYProtocolRendererInputKey, inputKey}};
-    if (file) userInfo.insert(HYProtocolRendererFileReferenceKey, toVariant(file));
-    NotificationCenter::shared().post(HYProtocolRendererFileReferenceDidChangeNotification, this, userInfo);
-}
-
-// The show's copy of a file moves when the show is saved to another volume. That is no edit.
-void HYProtocolRenderer::bindFile(const Ref<HYFileReference>& file, const QString& inputKey) {
-    if (file == fileReferenceForInputKey(inputKey)) return;
-    fileReferences_.bind(file, inputKey);
-    const auto follow = [this, inputKey](const QUrl& url) { fileDidMove(url.toLocalFile(), inputKey); };
-    fileObservations_.bind(file ? std::make_shared<Token>(file->fileURL.observe(this, follow)) : nullptr, inputKey);
-}
-
-void HYProtocolRenderer::fileDidMove(const QString& path, const QString& inputKey) {
-    setValue(path, inputKey);
-}
-
-void HYProtocolRenderer::setAccount(const Ref<ServiceAccount>& account, const QString& inputKey) {
-    accounts_.bind(account, inputKey);
-    setValue(account ? QVariant(account->uuidString()) : QVariant(), inputKey);
-}
-
 // ---- Signals
 
 void HYProtocolRenderer::scheduleSignalForInputKey(const QString& key) {
@@ -205,7 +178,7 @@ void HYProtocolRenderer::scheduleSignalForInputKey(const QString& key) {
             waiting->areByHand |= !ChangesFromElsewhere::areHere();
         }
     }
-    inputDidChange();
+    inputDidChange(key, {});
 }
 
 QSet<QString> HYProtocolRenderer::unseenSignals() const {
@@ -253,8 +226,7 @@ bool HYProtocolRenderer::renderAtTime(Canvas& canvas, double time, double frameD
     std::lock_guard instance(rendererInstanceLock());
     RendererStateGuard state(*this);
     hasChanged_ = false; // first, so that a change during the render counts
-    for (const QString& key : ports_.accountInputKeys)
-        accounts_.bind(AccountInputs::updateAccountData(*this, key), key);
+    for (const QString& key : ports_.accountInputKeys) AccountInputs::updateAccountData(*this, key);
     if (!renderedOnce()) prepareNewInstance();
     refreshVideoInputsWithTime(time, frameDuration);
     if (!HYRenderer::renderAtTime(canvas, time, arguments)) return false; // signals wait for the next render
@@ -305,14 +277,44 @@ void HYProtocolRenderer::controlSources() {
     }
 }
 
-// ---- Values
+// ---- Inputs
+
+InputContent HYProtocolRenderer::input(const QString& key) const {
+    if (ports_.role(key) == InputRole::Source) return {.source = sourceForInputKey(key)};
+    return {.value = valueForInputKey(key), .file = fileReferenceForInputKey(key)};
+}
 
 bool HYProtocolRenderer::setValue(const QVariant& value, const QString& inputKey) {
     if (!inputKeys().contains(inputKey)) return HYRenderer::setValue(value, inputKey); // which says so
-    const QVariant before = valueForInputKey(inputKey);
+    const InputContent before = input(inputKey);
     const bool isKept = HYRenderer::setValue(value, inputKey);
-    if (valueForInputKey(inputKey) != before) inputDidChange();
+    if (valueForInputKey(inputKey) != before.value) inputDidChange(inputKey, before);
     return isKept;
+}
+
+void HYProtocolRenderer::setInput(const InputContent& content, const QString& inputKey) {
+    const InputRole role = ports_.role(inputKey);
+    if (role == InputRole::Fed) return;
+    if (role == InputRole::Source) return void(setSource(content.source, inputKey));
+    const InputContent before = input(inputKey);
+    if (role == InputRole::File) bindFile(content.file, inputKey);
+    feedValue(content.file ? content.file->fileURL().toLocalFile() : content.value, inputKey);
+    if (input(inputKey) != before) inputDidChange(inputKey, before);
+    if (content.file == before.file) return;
+    QVariantMap userInfo{{HYProtocolRendererInputKey, inputKey}};
+    if (content.file) userInfo.insert(HYProtocolRendererFileReferenceKey, toVariant(content.file));
+    NotificationCenter::shared().post(HYProtocolRendererFileReferenceDidChangeNotification, this, userInfo);
+}
+
+// The show's copy of a file moves when the show is saved to another volume. That is no edit.
+void HYProtocolRenderer::bindFile(const Ref<HYFileReference>& file, const QString& inputKey) {
+    if (file == fileReferenceForInputKey(inputKey)) return;
+    fileReferences_.bind(file, inputKey);
+    const auto follow = [this, inputKey](const QUrl&) {
+        dispatch_async_to_main_if_needed(
+            [self = refOf(this), inputKey] { self->HYProtocolRenderer::setInput(self->input(inputKey), inputKey); });
+    };
+    fileObservations_.bind(file ? std::make_shared<Token>(file->fileURL.observe(this, follow)) : nullptr, inputKey);
 }
 
 void HYProtocolRenderer::syncValuesFromRenderer(const HYProtocolRenderer& other) {
@@ -320,16 +322,7 @@ void HYProtocolRenderer::syncValuesFromRenderer(const HYProtocolRenderer& other)
     RendererStateGuard state(*this); // the next frame has all of it
     sources_.copyDefaults(other.sources_);
     for (const QString& key : inputKeys())
-        if (other.inputKeys().contains(key)) takeInput(other, key);
-}
-
-void HYProtocolRenderer::takeInput(const HYProtocolRenderer& other, const QString& key) {
-    const InputRole role = ports_.role(key);
-    if (role == InputRole::Fed) return;
-    if (role == InputRole::Source) return void(setSource(other.sourceForInputKey(key), key));
-    if (role == InputRole::File) bindFile(other.fileReferenceForInputKey(key), key);
-    if (role == InputRole::Account) accounts_.bind(other.accountForInputKey(key), key);
-    setValue(other.valueForInputKey(key), key);
+        if (other.inputKeys().contains(key)) HYProtocolRenderer::setInput(other.input(key), key); // nobody chooses
 }
 
 // None when one of the three colours is missing.
@@ -347,9 +340,9 @@ void HYProtocolRenderer::applyInputValues(const QVariantMap& values, const Sourc
         if (key.endsWith(HYProtocolSuffixTypeSignal)) {
             scheduleSignalForInputKey(key);
         } else if (type == PortTypeImage && value.typeId() == QMetaType::QString) {
-            chooseSource(lookup(value.toString()), key);
-        } else if (value.isValid()) {
-            setIfThere(value, key);
+            setInput({.source = lookup(value.toString())}, key);
+        } else if (value.isValid() && inputKeys().contains(key) && value != valueForInputKey(key)) {
+            setInput({.value = value}, key);
         }
     }
 }

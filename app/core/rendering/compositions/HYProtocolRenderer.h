@@ -11,7 +11,14 @@
 namespace vela {
 
 class HYFileReference;
-class ServiceAccount;
+
+// What an input has: a source, a file of the document, or a value. An account is there by its UUID.
+struct InputContent {
+    QVariant value; // with a file its path, which nobody has to give
+    Ref<RenderedSource> source;
+    Ref<HYFileReference> file;
+    bool operator==(const InputContent& other) const = default;
+};
 
 // The renderer of a composition that speaks the port protocol (PortProtocol.h): the base of layers, variants and
 // filters. What its ports are for is settled when it is made.
@@ -38,12 +45,15 @@ public:
     // The input CompositionInputImageKey gets its source's picture as it is before the filters.
     std::atomic<bool> renderUnfilteredVideo = false;
 
+    InputContent input(const QString& key) const;
+    // For a hand that chooses for an input, and for who chooses in its place: with what follows from the choice. What
+    // the system feeds stays as it is.
+    virtual void setInput(const InputContent& content, const QString& inputKey);
+    // The next two are for what was chosen elsewhere, and is only put where it belongs.
     bool setValue(const QVariant& value, const QString& inputKey) override;
     // Sources, by input. False for an empty key; binding what is bound already changes nothing. While the sources are
     // active the new one takes over the old one's work. Observers of "sources" and "allSources" hear of it.
-    virtual bool setSource(const Ref<RenderedSource>& source, const QString& inputKey);
-    // For a hand that puts one there, or for who chooses in its place: with what follows from the choice.
-    virtual bool chooseSource(const Ref<RenderedSource>& source, const QString& key) { return setSource(source, key); }
+    bool setSource(const Ref<RenderedSource>& source, const QString& inputKey);
     Ref<RenderedSource> sourceForInputKey(const QString& key) const { return sources_.source(key); }
     SourceBindings::Sources allSources() const { return sources_.sources(); }
     Ref<RenderedSource> defaultSourceForInputKey(const QString& key) const { return sources_.defaultSource(key); }
@@ -69,13 +79,8 @@ public:
     // Empties all source inputs until the next render; the sources stay bound.
     void clearVideoInputs();
 
-    // A file of the document or an account, by input. The input's value becomes the file's path or the account's UUID;
-    // null clears both.
-    virtual void setFileReference(const Ref<HYFileReference>& file, const QString& inputKey);
     Ref<HYFileReference> fileReferenceForInputKey(const QString& key) const { return fileReferences_.value(key); }
     QList<Ref<HYFileReference>> allFileReferences() const { return fileReferences_.values(); }
-    void setAccount(const Ref<ServiceAccount>& account, const QString& inputKey);
-    Ref<ServiceAccount> accountForInputKey(const QString& key) const { return accounts_.value(key); }
 
     // A signal is on for one program render and one preview render, whichever comes first for each.
     void scheduleSignalForInputKey(const QString& key);
@@ -93,10 +98,8 @@ public:
     // Renders with a duration of 0.
     bool renderAtTime(Canvas& canvas, double time, const RenderArguments& arguments = {}) final;
 
-    // Takes over sources, files, accounts and values of another renderer of the composition.
+    // Takes over sources, files and values of another renderer of the composition.
     void syncValuesFromRenderer(const HYProtocolRenderer& other);
-    // The same for one input; those that the system feeds stay as they are.
-    void takeInput(const HYProtocolRenderer& other, const QString& key);
     // Values from remote control: colours as dictionaries, signals by anything, and sources by what the lookup knows
     // them by. It answers null for an unknown one, which empties the input.
     using SourceLookup = std::function<Ref<RenderedSource>(const QString& identifier)>;
@@ -114,13 +117,11 @@ public:
     QStringList keyPathsAffecting(const QString& key) const override;
 
 protected:
-    // An input has another value, source, file or account, or a signal. On the thread that made the change.
-    virtual void inputDidChange() { hasChanged_ = true; }
+    // An input has something else than before, or a signal; or its file has moved. On the thread that made the change.
+    virtual void inputDidChange(const QString& /*key*/, const InputContent& /*before*/) { hasChanged_ = true; }
     // After a render: gives the renderer's inputs what the composition writes into them. That is a step of undo only if
     // a hand has asked for it, and what the composition makes of an edit belongs to that.
     void writeInputsOf(HYProtocolRenderer& renderer) const;
-    // Gives the input the new path of its file.
-    virtual void fileDidMove(const QString& path, const QString& inputKey);
     void setup() override;
     QVariantMap systemValues() const override;
 
@@ -140,7 +141,6 @@ private:
     SourceFeeder feeder_{*this, ports_.sourceInputKeys}; // under the state lock
     InputBindings<HYFileReference> fileReferences_;
     InputBindings<Token> fileObservations_;
-    InputBindings<ServiceAccount> accounts_;
 
     struct Signals {
         QSet<QString> keys;

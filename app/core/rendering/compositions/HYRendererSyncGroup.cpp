@@ -25,7 +25,7 @@ Token HYRendererSyncGroup::watch(HYProtocolRenderer& renderer, const QString& ke
         return renderer.observe(this, "sources", New, [this, &renderer, key, bound](const Change&) {
             const auto source = renderer.sourceForInputKey(key);
             if (std::exchange(*bound, source).lock() == source) return;
-            if (propagate(renderer, [&](HYProtocolRenderer& to) { to.takeInput(renderer, key); }) && didSync)
+            if (propagate(renderer, [&](HYProtocolRenderer& to) { to.setInput(renderer.input(key), key); }) && didSync)
                 didSync(key);
         });
     }
@@ -38,7 +38,8 @@ Token HYRendererSyncGroup::watch(HYProtocolRenderer& renderer, const QString& ke
     return renderer.observe(this, "patchProxyUI." + key, New, [this, &renderer, key, last](const Change&) {
         const QVariant value = renderer.valueForInputKey(key);
         if (std::exchange(*last, value) == value) return;
-        if (propagate(renderer, [&](HYProtocolRenderer& to) { to.takeInput(renderer, key); }) && didSync) didSync(key);
+        if (propagate(renderer, [&](HYProtocolRenderer& to) { to.setInput(renderer.input(key), key); }) && didSync)
+            didSync(key);
     });
 }
 

@@ -197,11 +197,12 @@ TEST(HYProtocolRenderer, FilesAndAccountsGoWithTheirValues) {
         {{file, "string", "clip"}, {account, "string", "user"}, {"user_TypeAccountData", "structure", "data"}},
         {{"hy_StaticContent", true}});
     auto variant = make<HYProtocolRenderer>(composition), layer = make<HYProtocolRenderer>(composition);
-    variant->setFileReference(
-        make<HYFileReference>(nullptr, QUrl("file:///shows/my%20clip.mov"), HYFileReferenceModeAbsolutePath), file);
+    variant->setInput(
+        {.file = make<HYFileReference>(nullptr, QUrl("file:///shows/my%20clip.mov"), HYFileReferenceModeAbsolutePath)},
+        file);
     const OfferedAccount ann{std::make_shared<TestAccount>(), "Twitch", "ann", {{"accountAccessToken", "hers"}}};
     AccountInputs::offer({ann});
-    variant->setAccount(ann.account, account);
+    variant->setInput({.value = ann.account->uuidString()}, account);
     variant->setValue(QVariantMap{{"accountPassword", "secret"}}, "user_TypeAccountData");
     const QVariantMap values{{file, "/shows/my clip.mov"}, {account, TestAccount().uuidString()}};
     EXPECT_EQ(variant->propertyListFromInputValues(), values); // without the account's data
@@ -210,7 +211,6 @@ TEST(HYProtocolRenderer, FilesAndAccountsGoWithTheirValues) {
     layer->syncValuesFromRenderer(*variant);
     render(*layer);
     EXPECT_EQ(layer->fileReferenceForInputKey(file), variant->fileReferenceForInputKey(file));
-    EXPECT_EQ(layer->accountForInputKey(account), ann.account);
     EXPECT_EQ(layer->valueForOutputKey("clip"), values[file]);
     EXPECT_EQ(layer->valueForOutputKey("user"), values[account]);
     EXPECT_EQ(layer->valueForOutputKey("data"), ann.data);
@@ -228,12 +228,11 @@ TEST(HYProtocolRenderer, FilesAndAccountsGoWithTheirValues) {
     EXPECT_EQ(layer->valueForOutputKey("clip"), "/elsewhere/copy.mov");
     EXPECT_EQ(variant->valueForInputKey(file), "/elsewhere/copy.mov");
 
-    variant->setFileReference(nullptr, file);
-    variant->setAccount(nullptr, account);
+    variant->setInput({}, file);
+    variant->setInput({}, account);
     layer->syncValuesFromRenderer(*variant);
     render(*layer);
     EXPECT_FALSE(layer->fileReferenceForInputKey(file));
-    EXPECT_FALSE(layer->accountForInputKey(account));
     EXPECT_EQ(layer->propertyListFromInputValues(), (QVariantMap{{file, ""}, {account, ""}}));
 
     auto restored = make<HYProtocolRenderer>(composition);

@@ -37,7 +37,10 @@ Ref<RenderedSource> missingSource(const QString& identifier) {
 } // namespace
 
 QString storedSource(const HYProtocolRenderer& renderer, const QString& inputKey) {
-    const auto source = renderer.sourceForInputKey(inputKey);
+    return storedSource(renderer, inputKey, renderer.sourceForInputKey(inputKey));
+}
+
+QString storedSource(const HYProtocolRenderer& renderer, const QString& inputKey, const Ref<RenderedSource>& source) {
     if (!source) return {};
     // What a template brings along for all shows has another identifier after each launch.
     const auto* whole = dynamic_cast<const HYSource*>(source.get());
@@ -87,7 +90,7 @@ void restoreFiles(HYProtocolRenderer& renderer, const QVariantMap& stored, const
     if (!show || !show->fileRepository) return;
     for (const QString& key : renderer.ports().fileReferenceInputKeys)
         if (const auto file = show->fileRepository->fileReferenceForIdentifier(stored.value(key).toString()))
-            renderer.setFileReference(file, key);
+            renderer.setInput({.file = file}, key);
 }
 
 QVariantList filesForPasteboard(const HYProtocolRenderer& renderer) {

@@ -13,6 +13,8 @@ class Show;
 
 // Empty when nothing is chosen for the input.
 QString storedSource(const HYProtocolRenderer& renderer, const QString& inputKey);
+// The same for what the input had, or will have.
+QString storedSource(const HYProtocolRenderer& renderer, const QString& inputKey, const Ref<RenderedSource>& source);
 QVariantMap storedSources(const HYProtocolRenderer& renderer);
 // Chooses what was stored. A source that `find` doesn't know stays the choice: the input then has a stand-in with its
 // identifier, without picture or sound, until it gets another one.

@@ -1,49 +1,77 @@
 #include "app/core/sources/base/InputUndo.h"
 
-#include "app/core/rendering/compositions/HYProtocolRenderer.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/base/InputRecords.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
-#include "app/core/undo/DocumentUndo.h"
+#include "app/core/sources/repository/SourceComposition.h"
+#include "app/core/undo/HYUndoManager.h"
 #include "platform/data/Bundle.h"
 #include "platform/object/NotificationCenter.h"
 
 namespace vela {
 
 InputState InputState::of(const HYProtocolRenderer& renderer, const QString& key) {
-    if (renderer.ports().role(key) == InputRole::Source) return {.source = storedSource(renderer, key)};
-    return {.value = renderer.valueForInputKey(key),
-            .file = renderer.fileReferenceForInputKey(key),
-            .account = renderer.accountForInputKey(key)};
+    return of(renderer, key, renderer.input(key));
+}
+
+InputState InputState::of(const HYProtocolRenderer& renderer, const QString& key, const InputContent& content) {
+    return {content.file ? QVariant() : content.value, storedSource(renderer, key, content.source), content.file};
 }
 
 void InputState::giveTo(HYProtocolRenderer& renderer, const QString& key, const Ref<Show>& show) const {
-    const InputRole role = renderer.ports().role(key);
-    if (role == InputRole::Source) return restoreSource(renderer, key, source, sourcesOf(show));
-    if (role == InputRole::File) renderer.setFileReference(file, key);
-    if (role == InputRole::Account) renderer.setAccount(account, key);
-    renderer.setValue(value, key);
+    if (renderer.ports().role(key) == InputRole::Source) return restoreSource(renderer, key, source, sourcesOf(show));
+    renderer.setInput({.value = value, .file = file}, key);
 }
 
 InputUndo::InputUndo(const Ref<Show>& show, const Ref<HYSource>& edited, const Ref<HYProtocolRenderer>& live)
-    : show_(show), live_(SourceComposition::of(*live, edited)) {}
+    : InputUndo(
+          [show = Weak<Show>(show), live = SourceComposition::of(*live, edited)] {
+              const auto find = [live](const Show& show) { return live.in(*show.sourceRepository); };
+              return Place{show, live.source + '/' + live.filter, find};
+          },
+          1000) {}
+
+static Ref<HYProtocolRenderer> compositionAt(const InputUndo::Place& place) {
+    const auto show = place.show.lock();
+    return show ? place.find(*show) : nullptr;
+}
 
 void InputUndo::didEdit(const QString& key, const InputState& before) {
-    const auto show = show_.lock();
-    const auto edited = show ? live_.in(*show->sourceRepository) : nullptr;
-    if (!edited || InputState::of(*edited, key) == before) return;
-    const auto exchange = [weak = show_, live = live_, key](const QString&, const QVariant& state) {
-        const auto show = weak.lock();
-        const auto found = show ? live.in(*show->sourceRepository) : nullptr;
+    const Place place = place_();
+    const auto edited = compositionAt(place);
+    if (!edited || begun_.contains(key) || InputState::of(*edited, key) == before) return;
+    const auto show = place.show.lock();
+    if (const auto manager = show->undoManager(); manager && (manager->isUndoing() || manager->isRedoing())) return;
+    const auto exchange = [place](const QString& thing, const QVariant& state) {
+        const auto found = compositionAt(place);
         if (!found) return state;
+        const QString key = thing.sliced(place.name.size() + 1);
         const auto had = InputState::of(*found, key);
-        state.value<InputState>().giveTo(*found, key, show);
+        state.value<InputState>().giveTo(*found, key, place.show.lock());
         tellEditors(*found, key);
         return QVariant::fromValue(had);
     };
-    steps_.try_emplace(key, 1000).first->second.didEdit(
-        show->undo, live_.source + '/' + live_.filter + '/' + key, QVariant::fromValue(before), exchange,
-        Bundle::main().localizedString("UndoActionSettingValueChange", {}, "Layers"));
+    const InputRole role = edited->ports().role(key);
+    const bool isSource = role == InputRole::Source, isDragged = !isSource && role != InputRole::File;
+    if (!isDragged) steps_.finishStep();
+    steps_.didEdit(
+        show->undo, place.name + '/' + key, QVariant::fromValue(before), exchange,
+        Bundle::main().localizedString(isSource ? "Change Source" : "UndoActionSettingValueChange", {}, "Layers"));
+    if (!isDragged) steps_.finishStep();
+}
+
+bool InputUndo::beginStep(const QString& key) {
+    const auto edited = compositionAt(place_());
+    if (!edited || !edited->inputKeys().contains(key) || begun_.contains(key)) return false;
+    begun_.insert(key, InputState::of(*edited, key));
+    return true;
+}
+
+void InputUndo::endStep(const QString& key) {
+    if (!begun_.contains(key)) return;
+    steps_.finishStep();
+    didEdit(key, begun_.take(key));
+    steps_.finishStep();
 }
 
 void tellEditors(HYProtocolRenderer& live, const QString& key) {

@@ -1,44 +1,55 @@
 #pragma once
 
-#include "app/core/sources/repository/SourceComposition.h"
+#include "app/core/rendering/compositions/HYProtocolRenderer.h"
 #include "app/core/undo/EditUndo.h"
-
-#include <map>
 
 namespace vela {
 
-class HYFileReference;
-class HYProtocolRenderer;
-class ServiceAccount;
+class HYSource;
 class Show;
 
-// What an input of a composition has: a source, as shows store it, or a value with the file or account that it stands
-// for.
+// What an input has, as undo keeps it: the source as shows store it, since that may be deleted and made anew.
 struct InputState {
     QVariant value;
     QString source;
-    Ref<HYFileReference> file;
-    Ref<ServiceAccount> account;
+    Ref<HYFileReference> file; // wherever it is
 
     static InputState of(const HYProtocolRenderer& renderer, const QString& key);
+    // For what the input had.
+    static InputState of(const HYProtocolRenderer& renderer, const QString& key, const InputContent& content);
     void giveTo(HYProtocolRenderer& renderer, const QString& key, const Ref<Show>& show) const;
     bool operator==(const InputState& other) const = default;
 };
 
-// Makes steps of undo of what changes the inputs of a source's composition, or of one of its filters. Main thread.
+// Makes steps of undo of what changes the inputs of a composition that a show has: of a variant, a source or a filter.
+// Main thread.
 class InputUndo {
 public:
-    // `live` is the composition of `edited`, or a filter.
+    // Finds the composition anew each time, since it may have been deleted and have come back.
+    struct Place {
+        Weak<Show> show;
+        QString name; // no other composition of the show has it
+        std::function<Ref<HYProtocolRenderer>(const Show& show)> find;
+    };
+    // Edits of one input are one step until `pause` milliseconds have passed without any, and so are those of several
+    // within 0.2 s, as in a drag.
+    InputUndo(std::function<Place()> place, int pause) : place_(std::move(place)), steps_(pause, 200) {}
+    // `live` is the composition of the source `edited`, or a filter.
     InputUndo(const Ref<Show>& show, const Ref<HYSource>& edited, const Ref<HYProtocolRenderer>& live);
 
-    // Registers the edit that an input has just had; it was in the state `before`. Edits of one input are one step
-    // until a second has passed without any.
+    // Registers the edit that an input has just had; it was in the state `before`. Undo itself makes none.
     void didEdit(const QString& key, const InputState& before);
+    // All edits of that input between the two are a step of their own, however long they take; none if it has what it
+    // had. The first answers false when there is no such input, or if it has begun.
+    bool beginStep(const QString& key);
+    void endStep(const QString& key);
+    // The next edit begins another step.
+    void finishStep() { steps_.finishStep(); }
 
 private:
-    const Weak<Show> show_;
-    const SourceComposition live_;
-    std::map<QString, EditUndo> steps_; // by input
+    const std::function<Place()> place_;
+    EditUndo steps_;
+    QHash<QString, InputState> begun_;
 };
 
 // Posted by a live renderer, with the key of an input that undo or remote control has changed, for editors that are

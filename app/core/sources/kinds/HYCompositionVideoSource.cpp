@@ -56,8 +56,8 @@ public:
         : HYProtocolRenderer(compositionTemplate), source_(source) {}
 
 protected:
-    void inputDidChange() override {
-        HYProtocolRenderer::inputDidChange();
+    void inputDidChange(const QString& key, const InputContent& before) override {
+        HYProtocolRenderer::inputDidChange(key, before);
         const bool isByItself = stateLock().isHeldByCurrentThread();
         if (const auto source = source_.lock(); source && !isByItself) source->contentDidChange();
     }

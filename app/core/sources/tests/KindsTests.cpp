@@ -566,8 +566,8 @@ TEST_F(Kinds, FilesInTheInputsOfFiltersAndCompositionsAreSavedAndRestored) {
     const auto source = add<HYCompositionVideoSource>(writeComposition("a.qtz", {{input, "string"}}));
     const auto ofFilter = show->fileRepository->addFileReferenceWithData("1", "a.txt");
     const auto ofComposition = show->fileRepository->addFileReferenceWithData("2", "b.txt");
-    source->filterChain().addNewFilterFromTemplate(filterTemplate)->setFileReference(ofFilter, input);
-    source->composition()->setFileReference(ofComposition, input);
+    source->filterChain().addNewFilterFromTemplate(filterTemplate)->setInput({.file = ofFilter}, input);
+    source->composition()->setInput({.file = ofComposition}, input);
 
     QVariantMap dependencies;
     show->sourceRepository->determineSavingDependencies(dependencies);

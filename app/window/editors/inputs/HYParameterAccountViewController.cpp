@@ -55,7 +55,7 @@ void HYParameterAccountViewController::changeParameter(const ActionSender& item)
         return selectPrefPane("HYPrefsAccounts");
     }
     // Empty and not absent, so that it can be undone.
-    edited->setValue(item.representedObject.isValid() ? item.representedObject : QString(""), key());
+    edited->setInput({.value = item.representedObject.isValid() ? item.representedObject : QString("")}, key());
     updateSelectedItem();
     if (input().didChangeParameter) input().didChangeParameter(key());
 }

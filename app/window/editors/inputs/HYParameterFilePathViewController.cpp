@@ -84,12 +84,11 @@ void HYParameterFilePathViewController::take(const QString& chosen) {
     const auto show = input().document.lock();
     if (!edited || !show) return;
     UserDefaults::standard().setValue(lastFolderKey, QFileInfo(chosen).path());
-    if (takesFile())
-        edited->setFileReference(show->fileRepository->addFileReferenceWithFileURL(
-                                     QUrl::fromLocalFile(chosen), HYFileReferenceModeCopiedIntoDocument),
-                                 key());
-    else
-        edited->setValue(chosen, key());
+    const auto copied = [&] {
+        return show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(chosen),
+                                                                 HYFileReferenceModeCopiedIntoDocument);
+    };
+    edited->setInput({.value = chosen, .file = takesFile() ? copied() : nullptr}, key());
     rendererDidChange();
 }
 

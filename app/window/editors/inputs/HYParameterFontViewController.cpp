@@ -82,7 +82,7 @@ void HYParameterFontViewController::changeFontViaPanel() {
     panel_ = new FontPanel(view(), renderer()->valueForInputKey(key()).toString());
     QObject::connect(panel_, &FontPanel::fontPicked, [weak = weakOf(this)](const QString& name) {
         const auto self = weak.lock();
-        if (const auto edited = self ? self->renderer() : nullptr) edited->setValue(name, self->key());
+        if (const auto edited = self ? self->renderer() : nullptr) edited->setInput({.value = name}, self->key());
     });
     // Below its button, so that the preview above shows each choice.
     const QRect below(view()->mapToGlobal(view()->rect().bottomLeft()), panel_->size());

@@ -44,7 +44,7 @@ Ref<HYSource> SourceParameterViewController::source() const {
 }
 
 void SourceParameterViewController::setSource(const Ref<HYSource>& source) {
-    if (const auto edited = renderer()) edited->chooseSource(source, key());
+    if (const auto edited = renderer()) edited->setInput({.source = source}, key());
 }
 
 PopUpButton* SourceParameterViewController::makePopUp() {
@@ -146,7 +146,7 @@ void HYParameterAudioSourceViewController::changeParameter(const ActionSender& i
 // The files come later. The user may have selected another layer by then.
 void HYParameterAudioSourceViewController::addMediaSource() {
     const AddedSourcesHandler choose = [edited = input().renderer, key = key()](const auto& added) {
-        if (const auto chooser = edited.lock()) chooser->chooseSource(added.first(), key);
+        if (const auto chooser = edited.lock()) chooser->setInput({.source = added.first()}, key);
     };
     Actions::send(addMediaAction, {view(), QVariant::fromValue(choose)});
 }

@@ -2,7 +2,6 @@
 
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/HYVideoLayerSetting.h"
-#include "app/core/layers/ValueUndoRecorder.h"
 #include "app/core/show/Show.h"
 #include "app/core/undo/HYUndoManager.h"
 #include "platform/ui/TextField.h"
@@ -18,7 +17,7 @@ TextEditUndo::TextEditUndo(QWidget* control, const Ref<HYVideoLayerSetting>& set
 void TextEditUndo::begin() {
     const auto setting = setting_.lock();
     if (isOpen_ || !setting) return;
-    isOpen_ = setting->valueUndo()->beginStep(inputKey_);
+    isOpen_ = setting->inputUndo.beginStep(inputKey_);
     if (isOpen_) qApp->installEventFilter(this);
 }
 
@@ -29,7 +28,7 @@ void TextEditUndo::end() {
     if (!setting) return;
     const auto layer = setting->layer();
     const auto show = layer ? layer->document() : nullptr;
-    setting->valueUndo()->endStep(inputKey_);
+    setting->inputUndo.endStep(inputKey_);
     // The command that ends the typing makes a step of its own.
     if (const auto manager = show ? show->undoManager() : nullptr) manager->endTurn();
 }

@@ -1,7 +1,6 @@
 // A variant of a composition that nobody has seen before, with its parameter view on the screen.
 #pragma once
 
-#include "app/core/layers/ValueUndoRecorder.h"
 #include "app/core/layers/tests/LayersTest.h"
 #include "app/window/editors/HYCompositionParameterView.h"
 #include "app/window/editors/ParameterGroupView.h"
@@ -58,7 +57,7 @@ protected:
     template <typename T> T* control(const QString& key) const { return editor(key)->view()->findChild<T*>(); }
     QVariant value(const QString& key) const { return variant->valueForInputKey(key); }
     void endStep() {
-        variant->valueUndo()->finishStep();
+        variant->inputUndo.finishStep();
         endTurn();
     }
     static void type(QWidget* field, const QString& text) {

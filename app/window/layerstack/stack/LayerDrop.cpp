@@ -48,7 +48,7 @@ Ref<HYSource> sourceOfAnyShow(const QString& identifier) {
 bool insertLayerForSource(LayerStack& stack, const Ref<HYSource>& source, int index) {
     const auto layer = stack.insertLayerTemplate(layerTemplateFor(*source), index);
     if (!layer) return false;
-    layer->editSetting()->chooseSource(source, layer->ports().sourceInputKeys.value(0));
+    layer->editSetting()->setInput({.source = source}, layer->ports().sourceInputKeys.value(0));
     stack.setActionName("UndoActionInsertLayers");
     return true;
 }
@@ -184,7 +184,8 @@ bool LayerDrop::putIntoInput(HYVideoLayer& layer, const QString& inputKey, DragO
     const auto sources = sources_.isEmpty() && !sourceTemplate_
                              ? DocumentSources(*show).addMediaSources(files_, leavesFilesInPlace(allowed))
                              : takeSources(*show);
-    return !sources.isEmpty() && setting->chooseSource(sources.first(), inputKey);
+    if (!sources.isEmpty()) setting->setInput({.source = sources.first()}, inputKey);
+    return !sources.isEmpty();
 }
 
 QStringList dropTargetTitles(const QStringList& labels) {

@@ -60,7 +60,7 @@ void SourceParametersViewController::setup() {
         NotificationCenter::shared().observe(this, InputDidChangeElsewhere, live_.get(), [this](Notification& told) {
             const QString key = told.userInfo.value(ChangedInputKey).toString();
             known_[key] = InputState::of(*live_, key); // first, or it would count as another edit
-            copy_->takeInput(*live_, key);
+            copy_->setInput(live_->input(key), key);
         });
 }
 

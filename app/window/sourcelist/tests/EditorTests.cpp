@@ -112,20 +112,17 @@ TEST_F(Editors, RedoBringsBackAChosenFileOrAccount) {
     ASSERT_TRUE(spinUntil([&] { return copy->patchProxyUI() && editor->renderingEngine()->latestFrame(); }));
     const auto file = source->fileReference();
     for (const QString& key : {clip, user}) {
-        if (key == clip)
-            copy->setFileReference(file, key);
-        else
-            copy->setAccount(ann, key);
+        copy->setInput(key == clip ? InputContent{.file = file} : InputContent{.value = ann->uuidString()}, key);
         lastStep();
         undo->undo();
         for (const auto& each : std::initializer_list<Ref<HYProtocolRenderer>>{filter, copy}) {
             EXPECT_EQ(each->valueForInputKey(key).toString(), "");
-            EXPECT_FALSE(each->fileReferenceForInputKey(key) || each->accountForInputKey(key));
+            EXPECT_FALSE(each->fileReferenceForInputKey(key));
         }
         undo->redo();
         for (const auto& each : std::initializer_list<Ref<HYProtocolRenderer>>{filter, copy}) {
             EXPECT_NE(each->valueForInputKey(key).toString(), "") << qPrintable(key);
-            EXPECT_TRUE(each->fileReferenceForInputKey(key) || each->accountForInputKey(key));
+            EXPECT_EQ(each->fileReferenceForInputKey(key), key == clip ? file : nullptr);
         }
     }
     AccountInputs::offer({});
