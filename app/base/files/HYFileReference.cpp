@@ -7,6 +7,7 @@
 #include "platform/data/FileTypes.h"
 #include "platform/data/Files.h"
 #include "platform/data/Values.h"
+#include "platform/object/WeakList.h"
 #include "platform/threads/Queue.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Desktop.h"
@@ -69,6 +70,14 @@ void HYFileReference::setup() {
     } else if (referenceMode() != HYFileReferenceModeCopiedIntoDocument) {
         checkFileStatus();
     }
+    static auto& all = *new WeakList<HYFileReference>;
+    const auto look = [] {
+        for (const auto& file : all.all()) file->lookAgain();
+    };
+    [[maybe_unused]] static const auto* looks =
+        new Timer(Queue(QStringLiteral("files"), Queue::Serial, Queue::Quality::Utility), Seconds(5), look, Seconds(-1),
+                  Seconds(1));
+    all.add(refOf(this));
 }
 
 // ---- Where the file is
@@ -105,6 +114,7 @@ void HYFileReference::useOwnCopy(const QUrl& copy, Seconds patience) {
 void HYFileReference::takeCopyOf(const QUrl& file) {
     const auto repository = fileRepository_.lock();
     if (!repository) return;
+    lacksCopy = false;
     const auto begun = std::make_shared<MediaCopy>();
     begun->total = fileSize();
     copyUnderWay_.store(begun);
@@ -145,36 +155,58 @@ bool HYFileReference::canBeOpened() const {
 }
 
 // Whoever hears of one sees both.
-HYFileStatus HYFileReference::storePlace(const QUrl& url, HYFileStatus status) {
+HYFileStatus HYFileReference::take(const Place& place) {
     Notices notices;
-    fileStatus.set(status, notices);
-    if (fileURL() != url) fileURL.set(url, notices);
+    fileStatus.set(place.status, notices);
+    if (place.status != HYFileStatusMissing && fileURL() != place.url) fileURL.set(place.url, notices);
     notices.deliver();
-    return status;
+    return place.status;
 }
 
-// A place that doesn't answer ends the search: what lies at the others may be older.
-HYFileStatus HYFileReference::checkFileStatus(Seconds patience) {
+HYFileReference::Place HYFileReference::expectedPlace() const {
     const bool isCopied = referenceMode() == HYFileReferenceModeCopiedIntoDocument;
-    const QUrl original = originalURL(), expected = isCopied ? ownCopy() : original;
-    const std::pair<QUrl, HYFileStatus> places[] = {
-        {expected, HYFileStatusFound},
-        {QUrl::fromLocalFile(pathBesideDocument()), HYFileStatusFoundAtFallback},
-        {original, HYFileStatusFoundAtFallback}};
-    for (const auto& [url, status] : places) {
-        const auto late = [weak = weakOf(this), url, status](FilePresence presence) {
-            const auto self = weak.lock();
-            if (self && self->fileStatus() == HYFileStatusSilent && self->fileURL() == url)
-                self->storePlace(url, presence == FilePresence::There ? status : HYFileStatusMissing);
+    return {isCopied ? ownCopy() : originalURL(), HYFileStatusFound};
+}
+
+// A place that doesn't answer ends the search: what lies at the others may be older. `late` hears what that has.
+HYFileReference::Place HYFileReference::find(Seconds patience, const std::function<void(const Place&)>& late) const {
+    const bool isCopied = referenceMode() == HYFileReferenceModeCopiedIntoDocument;
+    const Place places[] = {expectedPlace(),
+                            {QUrl::fromLocalFile(pathBesideDocument()), HYFileStatusFoundAtFallback},
+                            {originalURL(), HYFileStatusFoundAtFallback}};
+    for (const Place& place : places) {
+        const auto tell = [late, place](FilePresence presence) {
+            late(presence == FilePresence::There ? place : Place{place.url, HYFileStatusMissing});
         };
-        const FilePresence presence = isCopied && status == HYFileStatusFound
-                                          ? presenceOfCopy(url.toLocalFile(), patience, late)
-                                          : presenceOfFile(url.toLocalFile(), patience, late);
-        if (presence == FilePresence::Missing) continue;
-        return storePlace(url, presence == FilePresence::There ? status : HYFileStatusSilent);
+        const auto tellLate = late ? std::function<void(FilePresence)>(tell) : nullptr;
+        const FilePresence presence = isCopied && place.status == HYFileStatusFound
+                                          ? presenceOfCopy(place.url.toLocalFile(), patience, tellLate)
+                                          : presenceOfFile(place.url.toLocalFile(), patience, tellLate);
+        if (presence == FilePresence::There) return place;
+        if (presence == FilePresence::Silent) return {place.url, HYFileStatusSilent};
     }
-    fileStatus = HYFileStatusMissing;
-    return HYFileStatusMissing;
+    return {fileURL(), HYFileStatusMissing};
+}
+
+HYFileStatus HYFileReference::checkFileStatus(Seconds patience) {
+    return take(find(patience, [weak = weakOf(this)](const Place& place) {
+        const auto self = weak.lock();
+        if (self && self->fileStatus() == HYFileStatusSilent && self->fileURL() == place.url) self->take(place);
+    }));
+}
+
+// Away from the main thread, which stores what has changed unless the file is expected elsewhere by then.
+void HYFileReference::lookAgain() {
+    const Place expected = expectedPlace(), found = find(playingPatience);
+    const bool isAtFallback = found.status == HYFileStatusFoundAtFallback;
+    const bool lacks = isAtFallback && referenceMode() == HYFileReferenceModeCopiedIntoDocument && !copyUnderWay();
+    if (found == Place{fileURL(), fileStatus()} && lacks == lacksCopy()) return;
+    Queue::main().async([weak = weakOf(this), expected, found, lacks] {
+        const auto self = weak.lock();
+        if (!self || self->expectedPlace() != expected) return;
+        self->take(found);
+        self->lacksCopy = lacks && !self->copyUnderWay();
+    });
 }
 
 void HYFileReference::updateRelativePaths() {

@@ -21,8 +21,9 @@ enum HYFileStatus {
 };
 
 // One media file of a show: where it came from, where it can be opened now, and whether the show has a copy of its own.
-// Nobody keeps a path: users keep the reference and ask for `fileURL` whenever they open the file. Made by the show's
-// HYFileRepository. Changed on the main thread or while the show is read; read from any thread.
+// Nobody keeps a path: users keep the reference and ask for `fileURL` whenever they open the file. Disks come and go at
+// any time, so the program looks for all files every few seconds; who observes the status hears of it. Made by the
+// show's HYFileRepository. Changed on the main thread or while the show is read; read from any thread.
 class HYFileReference : public Object {
 public:
     // A new reference, which takes its copy if the mode asks for one; a folder always stays where it is. Copies are
@@ -47,12 +48,16 @@ public:
     Property<HYFileReferenceMode> referenceMode{this, "referenceMode", HYFileReferenceModeAbsolutePath,
                                                 &HYFileReference::referenceModeWasStored};
     Property<HYFileStatus> fileStatus{this, "fileStatus", HYFileStatusMissing};
+    // The show should have a copy of its own and has none, nor is one being made.
+    Property<bool> lacksCopy{this, "lacksCopy"};
 
     // Looks for the file where the mode expects it, then beside the document and where it came from.
     HYFileStatus checkFileStatus(Seconds patience = briefPatience);
     // Whether the user has chosen the file in this program. What a stored show names may be any file of the user, which
     // is played, but never copied into the show.
     std::atomic<bool> wasChosenHere = true;
+    // Whether it belongs to a show. Nothing can be set of one that doesn't, such as the last recording.
+    bool isOfShow() const { return !fileRepository_.expired(); }
     // Whether the file was found, and did answer, at the last check.
     bool canBeOpened() const;
     qint64 fileSize() const; // 0 when it is not known
@@ -87,10 +92,19 @@ protected:
     void setup() override;
 
 private:
+    struct Place {
+        QUrl url;
+        HYFileStatus status;
+        bool operator==(const Place& other) const = default;
+    };
+    Place expectedPlace() const;
+    Place find(Seconds patience, const std::function<void(const Place&)>& late = {}) const;
+    void lookAgain();
+
     void referenceModeWasStored();
     void applyReferenceMode();
     void copyDidEnd(const QUrl& file, const Result<QString>& copy);
-    HYFileStatus storePlace(const QUrl& url, HYFileStatus status);
+    HYFileStatus take(const Place& place);
     QString pathBesideDocument() const;
     QString pathOfOriginal() const;
     void updateRelativePaths();

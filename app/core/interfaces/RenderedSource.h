@@ -35,6 +35,8 @@ public:
     // Whether it is of a kind with pictures, even if it has none now.
     bool isVideoSource() const { return type() != HYVideoSourceType::NoVideo; }
     virtual bool hasAudio() const { return false; }
+    // Whether it is known by now if it has pictures and sound, and in which size: a file may still be on its way.
+    virtual bool isKnown() const { return true; }
 
     // In pairs, for each target. These two may take their time.
     virtual void activateForRenderingTarget(HYRenderingTarget target) = 0;

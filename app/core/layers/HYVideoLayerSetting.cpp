@@ -69,7 +69,8 @@ void HYVideoLayerSetting::autoSelectSourceIfNeeded() {
     if (creator() == HYSourceOfCreation::Restored || !ports().sourceInputKeys.contains(key)) return;
     const auto fits = [&](const Ref<HYSource>& source) {
         return !source->isApplicationProvided() && !source->isLayerProvided() && !source->hideFromSourceRepository() &&
-               acceptsSource(*source, key) && (source->hasVideo() || key.endsWith(HYProtocolSuffixTypeAudio));
+               acceptsSource(*source, key) &&
+               (source->hasVideo() || !source->isKnown() || key.endsWith(HYProtocolSuffixTypeAudio));
     };
     // The latest that nobody shows yet: the user has most likely brought it for this layer.
     const auto& repository = *layer()->document()->sourceRepository;
@@ -162,7 +163,7 @@ QVariantMap HYVideoLayerSetting::dictionaryRepresentation() const {
     QVariantMap stored = restoredFrom_;
     stored.remove("name");
     if (const QString own = ownName_(); !own.isEmpty()) stored["name"] = own;
-    stored["nameFallback"] = name();
+    stored["nameFallback"] = nameWithoutOwn();
     stored["identifier"] = identifier();
     storeHotkey(stored, "triggerHotKey", triggerHotKey());
     stored["triggerEvent"] = triggerEvent();
@@ -183,7 +184,11 @@ QVariantMap HYVideoLayerSetting::dictionaryRepresentation() const {
 // ---- Names
 
 QString HYVideoLayerSetting::name() const {
-    if (const QString own = ownName_(); !own.isEmpty()) return own;
+    const QString own = ownName_();
+    return own.isEmpty() ? nameWithoutOwn() : own;
+}
+
+QString HYVideoLayerSetting::nameWithoutOwn() const {
     if (const QString fallback = nameFallback_(); !fallback.isEmpty()) return fallback;
     if (const auto owner = layer(); owner && defaultNumber_ == 0) {
         unsigned none = 0;
@@ -300,11 +305,27 @@ bool HYVideoLayerSetting::isPlainInput(const QString& key) const {
 
 void HYVideoLayerSetting::setInput(const InputContent& content, const QString& key) {
     HYProtocolRenderer::setInput(content, key);
-    const auto owner = layer();
-    const QString soundKey = owner ? owner->inputKeyForVideoSourceProvidingAudio() : QString();
     const auto heard = AudibleSource::audioSourceOf(content.source); // "None" can be chosen as a sound, and has none
-    if (soundKey.endsWith(HYProtocolSuffixTypeAudio) && heard && heard->hasAudio() && !sourceForInputKey(soundKey))
-        setSource(content.source, soundKey);
+    const QString soundKey = heard ? emptySoundInput() : QString();
+    if (soundKey.isEmpty()) return;
+    if (heard->hasAudio()) return void(setSource(heard, soundKey));
+    if (heard->isKnown()) return;
+    inputUndo.didEdit(soundKey, {}, true);
+    soundObservation_ = heard->observe(this, "isKnown", [=, this, weak = Weak<AudibleSource>(heard)](const Change&) {
+        const auto chosen = weak.lock();
+        if (!chosen || !chosen->isKnown()) return;
+        const ChangesFromElsewhere byItself(false);
+        const bool isChosen = sourceForInputKey(key) == chosen && emptySoundInput() == soundKey;
+        if (isChosen && chosen->hasAudio()) setSource(chosen, soundKey);
+        soundObservation_.reset();
+    });
+}
+
+// Of a layer whose sound is chosen apart from its pictures, until it is.
+QString HYVideoLayerSetting::emptySoundInput() const {
+    const auto owner = layer();
+    const QString key = owner ? owner->inputKeyForVideoSourceProvidingAudio() : QString();
+    return key.endsWith(HYProtocolSuffixTypeAudio) && !sourceForInputKey(key) ? key : QString();
 }
 
 InputUndo::Place HYVideoLayerSetting::place() const {

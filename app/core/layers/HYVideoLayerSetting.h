@@ -53,7 +53,8 @@ public:
 
     // Whether the operator gives it a value: it is not hidden, and takes neither a source nor a signal.
     bool isPlainInput(const QString& inputKey) const;
-    // A layer whose sound is chosen apart from its pictures begins with the first source that has any.
+    // A layer whose sound is chosen apart from its pictures begins with the first source that has any, as soon as that
+    // is known.
     void setInput(const InputContent& content, const QString& inputKey) override;
     bool usesSource(const RenderedSource& source) const { return !inputKeysUsingSource(&source).isEmpty(); }
     // No source lets anything shine through.
@@ -90,8 +91,10 @@ private:
     bool isLive() const;
     bool isEdited() const;
     bool isRequested() const;
+    QString nameWithoutOwn() const;
     InputUndo::Place place() const;
     void observeEditors(const Ref<HYQCPatchProxy>& proxy);
+    QString emptySoundInput() const;
     // Has the program follow, and undo.
     void tellOfChange(const QString& key, const InputContent& before);
     void setConstantProtocolInputs();
@@ -103,7 +106,7 @@ private:
     std::atomic<bool> isCleanedUp_ = false;
     // Settled before anybody sees the variant.
     QVariantMap restoredFrom_;
-    Token hotKeyToken_, proxyToken_;
+    Token hotKeyToken_, proxyToken_, soundObservation_;
     std::vector<Token> inputTokens_; // exchanged under the state lock
 };
 

@@ -14,6 +14,7 @@
 #include "app/core/sources/base/SourceStatistics.h"
 #include "app/core/sources/base/SourceSuppliers.h"
 #include "app/core/sources/base/SourceTally.h"
+#include "app/core/sources/repository/HYSourceRepository.h"
 #include "libs/foundation/Strings.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
@@ -42,6 +43,9 @@ void HYSource::setup() {
     bufferUploader_ = std::make_unique<HYAsyncImageBufferUploader>(this);
     observations_[0] = postOnChange(QStringLiteral("name"), HYSourceNameDidChangeNotification);
     observations_[1] = postOnChange(QStringLiteral("tallyState"), HYSourceTallyStateDidChangeNotification);
+    // Menus list sources by what they have.
+    observations_[2] = postOnChange(QStringLiteral("hasVideo"), HYSourceRepositorySourceMenuesNeedsUpdateNotification);
+    observations_[3] = postOnChange(QStringLiteral("hasAudio"), HYSourceRepositorySourceMenuesNeedsUpdateNotification);
 }
 
 Token HYSource::postOnChange(const QString& key, const QString& notification) {
@@ -111,8 +115,13 @@ QString HYSource::description() const {
 }
 
 void HYSource::setNumberedIcons(const QString& imageType) {
-    const QIcon large = numberedImage(int(sourceNumber()), imageType, HYImageRepositoryPurpose);
-    layerSettingIcon = numberedImage(int(sourceNumber()), imageType, HYImageLayerSettingPurpose);
+    numberObservation_ = sourceNumber.observe(
+        this, [this, imageType](quint64 number) { setIcons(imageType, int(number)); }, New | Initial);
+}
+
+void HYSource::setIcons(const QString& imageType, std::optional<int> number) {
+    const QIcon large = numberedImage(number, imageType, HYImageRepositoryPurpose);
+    layerSettingIcon = numberedImage(number, imageType, HYImageLayerSettingPurpose);
     sourceRepositoryIcon = large;
     bigPreviewIcon = large;
     fileTypeIcon = large;

@@ -46,7 +46,7 @@ public:
 // sound derives from AudibleSource. Overrides of what is not pure call the base; what else there is to override stands
 // in RenderedSource.
 //
-// Beside the properties these keys are observed: "identifier", "name", "tallyState", "hasVideo", "hasAudio",
+// Beside the properties these keys are observed: "identifier", "name", "tallyState", "hasVideo", "hasAudio", "isKnown",
 // "summaryLine", "isAvailableForUse". The summary follows the fields; for more a kind overrides `keyPathsAffecting`.
 class HYSource : public Object, public RenderedSource, public HYSourceOfCreationProtocol {
 public:
@@ -77,6 +77,7 @@ public:
     QString typeIdentifier() const override; // the kind's
     virtual HYSourceCategory category() const = 0;
     virtual bool hasVideo() const { return isVideoSource(); }
+    bool isKnown() const override { return isKnown_; }
     virtual bool hasAlpha() const { return false; }
     virtual QSize expectedVideoFrameSize() const;              // that of the latest frame
     virtual MediaTime expectedFrameRate() const { return {}; } // the duration of a frame
@@ -165,6 +166,8 @@ public:
     void scheduleVideoFrame(const VideoFrameRef& frame);
     // False for kinds whose frames have no pace: everybody gets the latest.
     virtual bool shouldUseFrameScheduler() const { return true; }
+    // Whether its pictures pass the filters also while nobody shows it, as that of a source that stands still.
+    virtual bool worksUnseen() const { return !shouldUseFrameScheduler(); }
     // For a restart: forgets the frames that wait, also those on their way through the filters.
     virtual void resetScheduledFrameBuffer();
     // A producer may stand still, but what its filters show must not: they get the last frame again when they would
@@ -206,8 +209,14 @@ protected:
     bool bringFilteredPicture();
     // A kind whose `composition` has become another one says so.
     void compositionDidChange();
-    // All four icons, from the artwork of that type with the source's number.
+    // For a producer that goes on while nobody shows the source: begins with the picture of this moment, and not with
+    // the last that was shown.
+    void beginWithNewestPicture();
+    // All four icons, from the artwork of that type. The first follows the source's number.
     void setNumberedIcons(const QString& imageType);
+    void setIcons(const QString& imageType, std::optional<int> number = {});
+
+    Property<bool> isKnown_{this, "isKnown", true};
 
 private:
     friend class SourceFilters;
@@ -242,7 +251,7 @@ private:
     const std::unique_ptr<SourceSuppliers> suppliers_;
     std::unique_ptr<HYAsyncImageBufferUploader> bufferUploader_;
     WeakList<HYSourceDelegate> delegates_;
-    Token observations_[2];
+    Token observations_[4], numberObservation_;
 };
 
 // Changes of the source are not undone as long as this lives.

@@ -42,7 +42,7 @@ void HYSource::setVideoFrameAndApplyFilter(const VideoFrameRef& incoming) {
 }
 
 void HYSource::passOn(const VideoFrameRef& frame, uint64_t ticket) {
-    if (!active() && shouldUseFrameScheduler()) return;
+    if (!active() && !worksUnseen()) return;
     const auto whenReady = [weak = weakOf(this), ticket](const VideoFrameRef& ready) {
         if (const auto self = weak.lock()) self->frameIsReady(ready, ticket);
     };
@@ -78,6 +78,12 @@ bool HYSource::bringFilteredPicture() {
     return schedule_->hasPassed(awaited_);
 }
 
+void HYSource::beginWithNewestPicture() {
+    const VideoFrameRef newest = unfilteredVideoFrame();
+    scheduleVideoFrame(filters.isEmpty() ? newest : nullptr);
+    if (newest && !filters.isEmpty()) setVideoFrameAndApplyFilter(newest);
+}
+
 void HYSource::scheduleVideoFrame(const VideoFrameRef& frame) {
     filterChain_->forgetFrame();
     frameIsReady(frame, schedule_->drawTicket());
@@ -85,7 +91,7 @@ void HYSource::scheduleVideoFrame(const VideoFrameRef& frame) {
 
 void HYSource::frameIsReady(const VideoFrameRef& frame, uint64_t ticket) {
     if (!schedule_->add(frame, ticket, shouldUseFrameScheduler())) return;
-    if (!frame) return resetScheduledFrameBuffer();
+    if (!frame) resetScheduledFrameBuffer();
     for (const auto& delegate : delegates_.all()) delegate->videoSourceDidScheduleFrame(*this, frame);
 }
 

@@ -175,7 +175,9 @@ Result<Ref<HYSource>> makeSource(const SourceType& type, const QString& path, co
     const auto file = document->fileRepository->addFileReferenceWithFileURL(
         QUrl::fromLocalFile(pathFromRemoteControl(path)), HYFileReferenceModeAbsolutePath);
     const auto source = file ? type.fileKind->makeWithFile(document, file) : nullptr;
-    if (source && (source->hasAudio() || !source->expectedVideoFrameSize().isEmpty())) return source;
+    // What comes from a slow disk tells later whether it can be shown.
+    if (source && (!source->isKnown() || source->hasAudio() || !source->expectedVideoFrameSize().isEmpty()))
+        return source;
     if (source) source->cleanup();
     return unreadable(path);
 }

@@ -210,7 +210,6 @@ TEST_F(Api, MakesAPlaylistOfAFolderButNoFilm) {
 }
 
 TEST_F(Api, BindsSourcesAndGivesTheirPictures) {
-    SKIP_LATE("A script can't add a file whose disk has to wake up: it hears 422, and a second try often works.");
     QImage picture(64, 36, QImage::Format_RGB32);
     picture.fill(Qt::red);
     picture.save(folder.filePath("Red.png"));

@@ -218,4 +218,24 @@ TEST_F(Variants, BeginWithTheFirstSoundThatAHandBrings) {
     EXPECT_EQ(setting->sourceForInputKey(sound), film);
 }
 
+TEST_F(Variants, BeginWithTheSoundOfAFilmAsSoonAsThatIsRead) {
+    struct Film : Camera {
+        using Camera::Camera;
+        void setIsRead(bool isRead) { isKnown_ = isRead; }
+        bool hasAudio() const override { return isKnown(); }
+    };
+    const QString sound = "hyIn_Sound_TypeAudio";
+    const Setting setting = addLayer(1, {{sound, "image"}}, {{"hy_UseAudioFromSource", sound}})->editSetting();
+    const auto film = make<Film>(show);
+    film->setIsRead(false);
+    setting->setInput({.source = film}, videoA);
+    endTurn();
+    EXPECT_FALSE(setting->sourceForInputKey(sound));
+    film->setIsRead(true);
+    EXPECT_EQ(setting->sourceForInputKey(sound), film);
+    undo->undo();
+    EXPECT_FALSE(setting->sourceForInputKey(sound) || setting->sourceForInputKey(videoA));
+    EXPECT_FALSE(undo->canUndo()) << "it was one step";
+}
+
 } // namespace vela::testing

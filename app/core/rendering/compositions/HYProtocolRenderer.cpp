@@ -146,7 +146,8 @@ bool HYProtocolRenderer::acceptsSource(const RenderedSource& source, const QStri
     if (!source.isAvailableForUse()) return false;
     if (const QString accepted = acceptedSourcesForInputKey(inputKey); !accepted.isEmpty())
         return !source.typeIdentifier().isEmpty() && accepted.contains(source.typeIdentifier());
-    return inputKey.endsWith(HYProtocolSuffixTypeAudio) ? source.hasAudio() : source.isVideoSource();
+    const bool mayHaveAudio = source.hasAudio() || !source.isKnown();
+    return inputKey.endsWith(HYProtocolSuffixTypeAudio) ? mayHaveAudio : source.isVideoSource();
 }
 
 QString HYProtocolRenderer::inputKeyForVideoSourceProvidingAudioInInputKeys(const QStringList& keys) const {

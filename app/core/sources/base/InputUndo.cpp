@@ -36,10 +36,10 @@ static Ref<HYProtocolRenderer> compositionAt(const InputUndo::Place& place) {
     return show ? place.find(*show) : nullptr;
 }
 
-void InputUndo::didEdit(const QString& key, const InputState& before) {
+void InputUndo::didEdit(const QString& key, const InputState& before, bool goesOn) {
     const Place place = place_();
     const auto edited = compositionAt(place);
-    if (!edited || begun_.contains(key) || InputState::of(*edited, key) == before) return;
+    if (!edited || begun_.contains(key) || (!goesOn && InputState::of(*edited, key) == before)) return;
     const auto show = place.show.lock();
     if (const auto manager = show->undoManager(); manager && (manager->isUndoing() || manager->isRedoing())) return;
     const auto exchange = [place](const QString& thing, const QVariant& state) {

@@ -37,8 +37,9 @@ public:
     // `live` is the composition of the source `edited`, or a filter.
     InputUndo(const Ref<Show>& show, const Ref<HYSource>& edited, const Ref<HYProtocolRenderer>& live);
 
-    // Registers the edit that an input has just had; it was in the state `before`. Undo itself makes none.
-    void didEdit(const QString& key, const InputState& before);
+    // Registers the edit that an input has just had; it was in the state `before`. Undo itself makes none. What
+    // `goesOn` has still to change by itself, and is taken back with this turn.
+    void didEdit(const QString& key, const InputState& before, bool goesOn = false);
     // All edits of that input between the two are a step of their own, however long they take; none if it has what it
     // had. The first answers false when there is no such input, or if it has begun.
     bool beginStep(const QString& key);

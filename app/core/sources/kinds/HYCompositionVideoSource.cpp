@@ -1,5 +1,6 @@
 #include "app/core/sources/kinds/HYCompositionVideoSource.h"
 
+#include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/controls/images/ImageOperations.h"
 #include "app/core/interfaces/LayerProvidedSources.h"
 #include "app/core/rendering/HYSharedTextureHelper.h"
@@ -89,7 +90,11 @@ Ref<HYCompositionVideoSource> HYCompositionVideoSource::withFileReference(const 
                                                                           const Ref<HYFileReference>& file) {
     auto source = make<HYCompositionVideoSource>(show);
     source->fileReference = file;
-    return source->configureWithCompositionTemplate(templateInFile(file), {}) ? source : nullptr;
+    if (source->configureWithCompositionTemplate(templateInFile(file), {})) return source;
+    if (file->fileStatus() != HYFileStatusSilent) return nullptr;
+    source->isKnown_ = false;
+    source->waitForFile();
+    return source;
 }
 
 void HYCompositionVideoSource::setup() {
@@ -152,9 +157,31 @@ bool HYCompositionVideoSource::canShowFile(const Ref<HYFileReference>& file) con
 
 void HYCompositionVideoSource::fileReferenceDidChange() {
     HYFileReferenceSource::fileReferenceDidChange();
+    if (!isMissing()) showComposition(templateInFile(fileReference()));
+}
+
+// Its disk may have been plugged in after the show was opened.
+void HYCompositionVideoSource::fileIsBack() {
+    HYFileReferenceSource::fileReferenceDidChange();
+    Queue::global().async([weak = weakOf(this), file = fileReference()] {
+        const auto inFile = templateInFile(file);
+        Queue::main().async([weak, file, inFile] {
+            if (const auto self = weak.lock(); self && self->fileReference() == file) self->showComposition(inFile);
+        });
+    });
+}
+
+void HYCompositionVideoSource::showComposition(const Ref<HYCompositionTemplate>& inFile) {
     const auto before = composition();
-    if (!before || isCleanedUp()) return;
-    if (!configureWithCompositionTemplate(templateInFile(fileReference()), dictionaryRepresentation())) return;
+    if (isCleanedUp()) return;
+    if (!before) {
+        const auto done = setUpComposition(awaited_.isEmpty() ? QVariantMap() : dictionaryRepresentation(), inFile);
+        const QString reason = done ? QString() : done.error().localizedDescription();
+        troubles->tell("composition", {.text = reason, .weight = Trouble::Weight::Error});
+        isKnown_ = true;
+        return;
+    }
+    if (!configureWithCompositionTemplate(inFile, dictionaryRepresentation())) return;
     thread_->post([weak = weakOf(this), before] { // after the last render that may have used it
         before->disposeRenderer();
         before->cleanup();
@@ -241,16 +268,24 @@ Result<void> HYCompositionVideoSource::setupWithProperties(const QVariantMap& pr
     const auto side = [&](const char* key) { return std::max(fromVariant<int>(properties.value(key)).value_or(0), 0); };
     renderWidth = side("renderWidth");
     renderHeight = side("renderHeight");
-    if (composition()) return {};
+    return composition() ? Result<void>() : setUpComposition(properties, templateInFile(fileReference()));
+}
 
+Result<void> HYCompositionVideoSource::setUpComposition(const QVariantMap& properties,
+                                                        const Ref<HYCompositionTemplate>& inFile) {
     const QString wanted = stringValue(properties.value(compositionIdentifierKey)).value_or(QString());
     // A file may be a changed copy of a composition that is installed.
     auto& installed = HYAnimationTemplateRepository::sharedAnimationTemplateRepository();
-    const auto inFile = templateInFile(fileReference());
     if (inFile) pictureReachOf(*inFile).wasRead(show());
     if (!configureWithCompositionTemplate(inFile, properties) &&
-        !configureWithCompositionTemplate(installed.templateForShow(show(), wanted), properties))
-        return restoreError(QStringLiteral("The composition of the source is missing. %1").arg(wanted).trimmed());
+        !configureWithCompositionTemplate(installed.templateForShow(show(), wanted), properties)) {
+        const auto file = fileReference();
+        if (!file || file->canBeOpened())
+            return restoreError(QStringLiteral("The composition of the source is missing. %1").arg(wanted).trimmed());
+        awaited_ = properties;
+        waitForFile();
+        return {};
+    }
     storedAccounts_ = properties.value(AccountInputs::storedKey);
     AccountInputs::autoSelectAccountFromDictionary(*composition(), properties,
                                                    creator() != HYSourceOfCreation::Restored);
@@ -291,6 +326,9 @@ QVariantMap HYCompositionVideoSource::dictionaryRepresentation() const {
         dictionary[compositionSourcesKey] = storedSources(*renderer);
         if (const QVariantMap files = storedFiles(*renderer); !files.isEmpty()) dictionary[filesKey] = files;
         AccountInputs::saveAccountDataTo(dictionary, *renderer);
+    } else {
+        for (const auto& [key, value] : awaited_.asKeyValueRange())
+            if (!dictionary.contains(key)) dictionary.insert(key, value);
     }
     return dictionary;
 }

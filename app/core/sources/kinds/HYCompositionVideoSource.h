@@ -76,11 +76,14 @@ public:
 
 protected:
     void setup() override;
+    void fileIsBack() override;
 
 private:
     class Renderer;
     bool configureWithCompositionTemplate(const Ref<HYCompositionTemplate>& compositionTemplate,
                                           const QVariantMap& properties);
+    Result<void> setUpComposition(const QVariantMap& properties, const Ref<HYCompositionTemplate>& inFile);
+    void showComposition(const Ref<HYCompositionTemplate>& inFile);
     void autoSelectSourceIfNeeded();
     void restart();
     void requestQuicklookUpdate();
@@ -100,6 +103,7 @@ private:
     Property<QSize> documentVideoSize_{this, "documentVideoSize", QSize(0, 0)};
     Property<QVariantMap> data_{this, "data"};
     Property<MediaTime> lastOutputTime_{this, "lastOutputTime", MediaTime::zero()};
+    QVariantMap awaited_;     // what was stored, while the file is away
     QVariant storedAccounts_; // as they were read, for those that are not here
     std::atomic<int> outstandingRenders_ = 0;
     std::atomic<double> remainingTime_ = -1;

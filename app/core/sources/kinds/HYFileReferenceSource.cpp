@@ -1,6 +1,7 @@
 #include "app/core/sources/kinds/HYFileReferenceSource.h"
 
 #include "app/base/files/HYFileRepository.h"
+#include "app/base/files/HYMovieUtilities.h"
 #include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/controls/images/ImageOperations.h"
 #include "app/core/rendering/templates/SavingDependencies.h"
@@ -23,11 +24,6 @@ static const QString fileReferenceKey = QStringLiteral("fileReference");
 static const QString modeKey = QStringLiteral("fileReference.referenceMode");
 static const QString filePathKey = QStringLiteral("filepath");
 
-static WeakList<HYFileReferenceSource>& allSources() {
-    static auto& sources = *new WeakList<HYFileReferenceSource>;
-    return sources;
-}
-
 static Trouble troubleWith(HYFileStatus status) {
     constexpr auto error = Trouble::Weight::Error;
     switch (status) {
@@ -40,59 +36,40 @@ static Trouble troubleWith(HYFileStatus status) {
     }
 }
 
+// What was chosen for the show goes with it again.
+static Trouble lostCopy(const Ref<HYFileReference>& file) {
+    const auto copy = [weak = Weak<HYFileReference>(file)] {
+        const auto file = weak.lock();
+        if (!file) return;
+        file->wasChosenHere = true;
+        file->takeCopyOf(file->fileURL());
+    };
+    return {.text = "The show's own copy of the file is missing.",
+            .advice = QStringLiteral("It plays from %1.").arg(file->fileURL().toLocalFile()),
+            .remedy = "Copy It Again",
+            .mend = copy};
+}
+
 void HYFileReferenceSource::setup() {
     AudibleSource::setup();
     fileObservation_ = observe(this, fileReferenceKey, New | Prior, [this](const Change& change) {
         change.isPrior ? fileReferenceWillChange() : fileReferenceDidChange();
     });
-    statusObservation_ = observe(this, "fileReference.fileStatus", [this](const Change&) {
-        const auto file = needsFile() ? fileReference() : nullptr;
-        seen_ = std::nullopt;
-        troubles->tell("file", troubleWith(file ? file->fileStatus() : HYFileStatusFound));
-    });
-    allSources().add(refOf(this));
-    [[maybe_unused]] static const auto* looks =
-        new Timer(Queue::main(), Seconds(5), lookForFiles, Seconds(-1), Seconds(1));
-}
-
-// A disk may be pulled out long before the file is to be played. Whoever plays it now keeps what it has. One look
-// serves all sources, and the main thread hears only of changes.
-void HYFileReferenceSource::lookForFiles() {
-    struct Look {
-        Weak<HYFileReferenceSource> source;
-        Ref<HYFileReference> file;
-        QUrl url;
-        std::optional<FilePresence> known;
-    };
-    std::vector<Look> looks;
-    for (const auto& source : allSources().all()) {
-        const auto file = source->fileReference();
-        if (!file || !source->needsFile() || file->fileURL() == file->ownCopy())
-            continue; // the show looks after its own
-        const auto known = file->canBeOpened() ? source->seen_.load() : FilePresence::Missing;
-        looks.push_back({source, file, file->fileURL(), known});
-    }
-    if (looks.empty()) return;
-    Queue::global().async([looks = std::move(looks)] {
-        for (const auto& [source, file, url, known] : looks) {
-            const FilePresence presence = presenceOfFile(url.toLocalFile());
-            if (presence == known) continue;
-            Queue::main().async([weak = source, file = file, url = url, presence] {
-                if (const auto self = weak.lock(); self && !self->isCleanedUp()) self->hearOfFile(file, url, presence);
-            });
-        }
+    statusObservation_ = observe(this, "fileReference.fileStatus", [this](const Change&) { fileStatusDidChange(); });
+    copyObservation_ = observe(this, "fileReference.lacksCopy", [this](const Change&) {
+        const auto file = fileReference();
+        troubles->tell("copy", file && needsFile() && file->lacksCopy() ? lostCopy(file) : Trouble());
     });
 }
 
-void HYFileReferenceSource::hearOfFile(const Ref<HYFileReference>& file, const QUrl& url, FilePresence presence) {
-    if (fileReference() != file || file->fileURL() != url) return;
-    const bool isThere = presence == FilePresence::There;
-    if (isThere && !file->canBeOpened()) file->checkFileStatus();
-    if (!file->canBeOpened()) return; // told already
-    seen_ = presence;
-    troubles->tell("file", troubleWith(isThere                             ? HYFileStatusFound
-                                       : presence == FilePresence::Missing ? HYFileStatusMissing
-                                                                           : HYFileStatusSilent));
+// Whoever plays the file now keeps what it has.
+void HYFileReferenceSource::fileStatusDidChange() {
+    const auto file = fileReference();
+    troubles->tell("file", troubleWith(file && needsFile() ? file->fileStatus() : HYFileStatusFound));
+    if (file && file->fileStatus() == HYFileStatusMissing) awayFile_ = file;
+    if (!file || !file->canBeOpened() || awayFile_.load().lock() != file) return;
+    awayFile_ = Weak<HYFileReference>();
+    fileIsBack();
 }
 
 void HYFileReferenceSource::setupWithFileReference(const Ref<HYFileReference>& file) {
@@ -104,6 +81,13 @@ void HYFileReferenceSource::onMainQueue(std::function<void()> block) {
     Queue::main().async([weak = weakOf(this), block = std::move(block)] {
         if (const auto self = weak.lock(); self && !self->isCleanedUp()) block();
     });
+}
+
+QString HYFileReferenceSource::fileSizeDescriptionString() const {
+    const auto file = fileReference();
+    const qint64 size = file ? file->fileSize() : 0;
+    if (size <= 0) return {};
+    return QStringLiteral("Size:\u2008") + HYMovieUtilities::sharedUtilities().displayValueForFileSize(size);
 }
 
 // ---- Icons
@@ -230,10 +214,7 @@ void HYFileReferenceSource::updateWithAPIData(const QVariantMap& attributes) {
     const QString path = pathFromRemoteControl(stringValue(attributes.value(filePathKey)).value_or(QString()));
     const auto owner = show();
     if (!path.startsWith('/') || !owner || !owner->fileRepository) return;
-    // A caller that sends back what it has read must not turn the show's copy into a path to a temporary folder.
-    const auto file = fileReference();
-    if (file && file->referenceMode() == HYFileReferenceModeCopiedIntoDocument && file->fileURL().toLocalFile() == path)
-        return;
+    if (const auto file = fileReference(); file && file->fileURL().toLocalFile() == path) return; // sent back as read
     const auto named =
         owner->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(path), HYFileReferenceModeAbsolutePath);
     if (canShowFile(named)) fileReference = named;

@@ -8,8 +8,6 @@
 
 namespace vela {
 
-enum class FilePresence;
-
 // The base of sources that play a file of the show's media store. It saves the file with the show, takes it along when
 // the source is copied, offers its path to remote control, and keeps the icons in line with it.
 class HYFileReferenceSource : public AudibleSource, public FirstPictureOnDemand {
@@ -24,6 +22,8 @@ public:
     // Whether the source can go on with another file. One that can't must not be assigned: the show could not open with
     // it.
     virtual bool canShowFile(const Ref<HYFileReference>&) const { return true; }
+    // Asks the disk. Empty without a file.
+    QString fileSizeDescriptionString() const;
     // Whether it is in trouble without the file.
     virtual bool needsFile() const { return true; }
     // After each assignment; called by hand it reads the file again. Overrides call this first.
@@ -53,6 +53,10 @@ public:
 protected:
     void setup() override;
     virtual void fileReferenceWillChange() {}
+    // The file was away, and is there again: it may be another one.
+    virtual void fileIsBack() { fileReferenceDidChange(); }
+    // For a source that can't go on without the file, which doesn't answer: it counts as away.
+    void waitForFile() { awayFile_ = fileReference(); }
     // Later, on the main thread, unless the source has been cleaned up by then.
     void onMainQueue(std::function<void()> block);
     // True for the first who comes with that layer time; never while the source holds its first picture.
@@ -60,11 +64,10 @@ protected:
     static Error restoreError(const QString& reason);
 
 private:
-    static void lookForFiles();
-    void hearOfFile(const Ref<HYFileReference>& file, const QUrl& url, FilePresence presence);
+    void fileStatusDidChange();
 
-    Token fileObservation_, statusObservation_;
-    std::atomic<std::optional<FilePresence>> seen_{std::nullopt}; // what was last told of the file
+    Token fileObservation_, statusObservation_, copyObservation_;
+    std::atomic<Weak<HYFileReference>> awayFile_;
     LayerClock clock_;
     std::atomic<int> holds_ = 0;
 };

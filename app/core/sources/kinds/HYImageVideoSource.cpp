@@ -51,11 +51,18 @@ struct Origin {
     QString name;
     bool wasChosenHere;
     Weak<Show> show;
+    Weak<HYFileReference> file;
 
     bool holdsBack(const Reach& reach) const {
         if (wasChosenHere || reach.target.isEmpty()) return false;
         reach.wasRead(show.lock());
         return reach.isHeldBack(show.lock());
+    }
+    // It could be found, but not be read. It will be looked for again.
+    void fileHasGone() const {
+        Queue::main().async([weak = file] {
+            if (const auto file = weak.lock(); file && file->canBeOpened()) file->fileStatus = HYFileStatusMissing;
+        });
     }
 };
 
@@ -79,10 +86,16 @@ struct HYImageVideoSource::Content {
 struct HYImageVideoSource::Loads {
     // From any thread; nothing for the bytes that were read last. A file that has only moved is not decoded again.
     std::optional<Content> read(const QString& path, QSize program, const Origin& origin) {
-        const QByteArray bytes = readFile(path, largestFile).valueOr({});
+        const auto file = readFile(path, largestFile);
+        const bool isThere = file || file.error().code() == EFBIG || file.error().code() == EISDIR;
+        if (!isThere) {
+            origin.fileHasGone();
+            return std::nullopt;
+        }
+        const QByteArray bytes = file.valueOr({});
         const Reach reach = reachOf(bytes, origin.name);
         const bool isHeldBack = origin.holdsBack(reach);
-        const size_t found = qHash(bytes, isHeldBack);
+        const size_t found = qHash(bytes, isHeldBack) | 1;
         if (digest.exchange(found) == found) return std::nullopt;
         Content content(isHeldBack ? ImageFile() : ImageFile::decode(bytes, program));
         content.reach = reach;
@@ -90,8 +103,8 @@ struct HYImageVideoSource::Loads {
         return content;
     }
 
-    std::atomic<size_t> digest = 0;
-    uint64_t last = 0, shown = 0; // their numbers, as they may end in another order
+    std::atomic<size_t> digest = 0; // until something was read
+    uint64_t last = 0, shown = 0;   // their numbers, as they may end in another order
     int underWay = 0;
     std::shared_ptr<PictureWork> work; // of the last one
 };
@@ -126,6 +139,15 @@ void HYImageVideoSource::setup() {
     reachObservation_ = Reach::observe(this, [this](const QList<Reach>&) {
         if (isMissing()) loadImageFromFileReference();
     });
+    // A photo with fewer pixels than its file may now have too few.
+    if (const auto owner = show())
+        sizeObservation_ = NotificationCenter::shared().observe(
+            this, HYDocumentVideoSizeDidChangeNotification, owner.get(), [this](Notification&) {
+                const QSize size = image().size();
+                if (size == expectedVideoFrameSize() || size.expandedTo(programSize()) == size) return;
+                forgetLoads();
+                loadImageFromFileReference();
+            });
 }
 
 Result<void> HYImageVideoSource::setupWithProperties(const QVariantMap& properties) {
@@ -164,11 +186,12 @@ void HYImageVideoSource::forgetLoads() {
 
 bool HYImageVideoSource::loadImageFromFileReference() {
     const auto file = fileReference();
+    isKnown_ = !file || file->fileStatus() != HYFileStatusSilent;
     if (!file || !file->canBeOpened()) return false;
     const QString path = file->fileURL().toLocalFile();
     const bool isFar = isFarFile(path), isFirst = isMissing();
     const QSize program = programSize();
-    const Origin origin{file->filename(), file->wasChosenHere, show()};
+    const Origin origin{file->filename(), file->wasChosenHere, show(), file};
     // The size, and what a drawing reaches that may show other files: those can be photos, too.
     const auto look = [path, origin] {
         const QSize size = ImageFile::sizeOf(path);
@@ -203,9 +226,12 @@ bool HYImageVideoSource::loadImageFromFileReference() {
                 if (self->loads_ != loads) return;
             }
             if (content) self->take(*content, load);
+            self->isKnown_ = true;
         });
     });
     if (isPlaying_) loads->work->hurry();
+    lock.unlock();
+    if (isFirst && size.isEmpty()) isKnown_ = false;
     return true;
 }
 
@@ -348,13 +374,6 @@ QString HYImageVideoSource::summaryLine() const {
 QStringList HYImageVideoSource::keyPathsAffecting(const QString& key) const {
     const QStringList paths = HYFileReferenceSource::keyPathsAffecting(key);
     return key == u"summaryLine" ? paths + QStringList{"image"} : paths;
-}
-
-QString HYImageVideoSource::fileSizeDescriptionString() const {
-    const auto file = fileReference();
-    const qint64 size = file ? file->fileSize() : 0;
-    return size < 1 ? QString()
-                    : QStringLiteral("Size:\u2008") + HYMovieUtilities::sharedUtilities().displayValueForFileSize(size);
 }
 
 } // namespace vela

@@ -28,7 +28,6 @@ public:
     bool loadImageFromFileReference();
     bool isMissing() const { return image().isNull(); }
     bool animationIsRunning() const;
-    QString fileSizeDescriptionString() const;
 
     HYSourceCategory category() const override { return HYSourceCategory::Media; }
     HYVideoSourceType type() const override { return HYVideoSourceType::Still; }
@@ -42,6 +41,7 @@ public:
     void updateQuicklookInformation() override;
     QStringList fileTypes() const override { return supportedUTITypes(); }
     void fileReferenceDidChange() override;
+    void fileIsBack() override {} // it follows the status by itself
     // Fails without a file.
     Result<void> setupWithProperties(const QVariantMap& properties) override;
     QVariantMap dictionaryRepresentation() const override;
@@ -69,7 +69,7 @@ private:
     void handOnCurrentFrame();
 
     Property<QImage> image_{this, "image"};
-    Token urlObservation_, statusObservation_, reachObservation_;
+    Token urlObservation_, statusObservation_, reachObservation_, sizeObservation_;
 
     std::recursive_mutex handOnMutex_; // keeps frames in their order; taken before the other
     mutable std::mutex mutex_;         // for the rest

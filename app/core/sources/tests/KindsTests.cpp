@@ -145,6 +145,10 @@ TEST_F(Kinds, AnImageFollowsItsFileAndSurvivesABadOne) {
     EXPECT_EQ(source->fileReference(), copy);
     source->updateWithAPIData({{"filepath", writePicture("a #1?%20.png", Qt::blue).toLocalFile()}});
     EXPECT_EQ(colorOf(cycle(*source)), Qt::blue);
+    const auto named = source->fileReference();
+    source->addSourceSpecificAPIData(attributes);
+    source->updateWithAPIData(attributes);
+    EXPECT_EQ(source->fileReference(), named);
     writePicture("b c.png", Qt::green);
     source->updateWithAPIData({{"filepath", folder.filePath("b%20c.png")}});
     EXPECT_EQ(colorOf(cycle(*source)), Qt::green);

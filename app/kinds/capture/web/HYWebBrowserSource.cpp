@@ -67,7 +67,7 @@ const Fields HYWebBrowserSource::fields{
 void HYWebBrowserSource::setup() {
     Cropped::setup();
     nameFallback = QStringLiteral("Web Browser");
-    setNumberedIcons(HYImageWebsiteType);
+    setIcons(HYImageWebsiteType);
     updateWithDocument();
     pageHost_ = make<WebPageHost>(refOf(this));
     addressToken_ = websiteURL.observe(this, [this](const QString& address) {

@@ -103,32 +103,57 @@ static void tellWhenBroken(const HYMoviePlayerSource& source, const AssetRef& as
 void HYMoviePlayerSource::fileReferenceDidChange() {
     HYFileReferenceSource::fileReferenceDidChange();
     const auto file = fileReference();
-    const QString path = file ? file->pathToRead(patience()) : QString();
+    read(file ? file->pathToRead(patience()) : QString());
+}
+
+void HYMoviePlayerSource::read(const QString& path) {
+    const auto file = fileReference();
     const auto open = [path] { return Asset::open(path).valueOr(nullptr); };
     const auto late = [weak = weakOf(this), file](const AssetRef& asset) {
         const auto self = weak.lock();
         if (!self || self->fileReference() != file || self->isCleanedUp()) return;
         self->takeAsset(asset);
+        self->isKnown_ = true;
         tellWhenBroken(*self, asset);
     };
-    const auto asset = file ? lookAtFile(path, patience(), open, late) : std::nullopt;
+    const auto asset = file ? lookAtFile(path, patience(), open, late) : std::optional(AssetRef());
+    if (!asset) isKnown_ = false;
     takeAsset(asset.value_or(nullptr));
-    if (asset) tellWhenBroken(*this, *asset);
+    if (!asset) return;
+    isKnown_ = true;
+    tellWhenBroken(*this, *asset);
+}
+
+// A film that plays goes on, and is read again when nobody shows it any more.
+void HYMoviePlayerSource::fileIsBack() {
+    missingFile_ = fileReference();
+    isOutOfDate_ = active() && (hasVideo() || hasAudio());
+    if (isOutOfDate_) return;
+    HYFileReferenceSource::fileReferenceDidChange();
+    read(fileReference()->fileURL().toLocalFile());
+}
+
+void HYMoviePlayerSource::didDeactivate() {
+    HYFileReferenceSource::didDeactivate();
+    if (isOutOfDate_.exchange(false)) onMainQueue([this] { fileIsBack(); });
 }
 
 void HYMoviePlayerSource::takeAsset(const AssetRef& asset) {
     const auto file = fileReference();
     const AssetTrack* video = asset ? asset->firstTrack(MediaType::Video) : nullptr;
     const TimeRange whole{MediaTime::zero(), asset ? asset->duration() : MediaTime::zero()};
-    // The range that was saved counts again when the file is back.
-    const bool wasMissing = file && file == missingFile_.lock();
+    // The range that was saved or set counts again when the file is back, if it is as long as that.
+    const TimeRange before = playbackRange;
+    const bool isWithin = whole.duration == MediaTime::zero() || before.end() <= whole.end();
+    const bool isKept = file && file == missingFile_.lock() && before.duration != MediaTime::zero() &&
+                        before != assetTimeRange() && isWithin;
     missingFile_ = asset ? nullptr : file;
     naturalSize_ = video ? video->uprightSize() : QSize(0, 0);
     nominalFrameRate = video ? video->nominalFrameRate : 0;
     hasVideo_ = video != nullptr;
     hasAudio_ = asset && asset->firstTrack(MediaType::Audio);
     assetTimeRange = whole;
-    if (!wasMissing || playbackRange().duration == MediaTime::zero()) playbackRange = whole;
+    if (!isKept) playbackRange = whole;
     const QImage artwork = asset && !video ? asset->artwork() : QImage();
     cover_ = artwork.isNull() ? nullptr : std::make_shared<NMNSImageFrame>(artwork);
     showCover();
@@ -159,13 +184,6 @@ QString HYMoviePlayerSource::summaryLine() const {
     if (nominalFrameRate() != 0) parts.append(QStringLiteral("%1 FPS").arg(nominalFrameRate(), 0, 'f', 2));
     parts.removeAll(QString());
     return parts.join(QStringLiteral(". "));
-}
-
-QString HYMoviePlayerSource::fileSizeDescriptionString() const {
-    const auto file = fileReference();
-    const qint64 size = file ? file->fileSize() : 0;
-    if (size <= 0) return {};
-    return QStringLiteral("Size:\u2008") + HYMovieUtilities::sharedUtilities().displayValueForFileSize(size);
 }
 
 QStringList HYMoviePlayerSource::keyPathsAffecting(const QString& key) const {
@@ -336,7 +354,7 @@ Ref<HYMediaControllableDelegate> HYMoviePlayerSource::controlDelegate() const {
     return controlDelegate_.lock();
 }
 
-quint64 HYMoviePlayerSource::supportedMediaControls() const {
+quint64 HYMoviePlayerSource::mediaControls() {
     return Command::Play | Command::Pause | Command::Rewind | Command::FastForward | Command::SkipToStart |
            Command::SkipToEnd | Command::SeekToTime;
 }

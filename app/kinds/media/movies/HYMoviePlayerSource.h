@@ -46,7 +46,6 @@ public:
     QVariantMap data() const override;
     double remainingTime() const override { return movieRemainingTime; }
     QString summaryLine() const override;
-    QString fileSizeDescriptionString() const; // empty without a file
     QIcon defaultLayerSettingIcon() const override;
     void updateQuicklookInformation() override;
     QStringList fileTypes() const override { return supportedUTITypes(); }
@@ -58,6 +57,7 @@ public:
     QMap<QString, QString> undoablePropertiesAndActionNames() const override;
     QStringList keyPathsAffecting(const QString& key) const override;
     void fileReferenceDidChange() override;
+    void fileIsBack() override;
     void cleanup() override;
 
     void activateForRenderingTarget(HYRenderingTarget target) override;
@@ -77,7 +77,8 @@ public:
     bool isPlaying() const override { return !isPaused() && !hasEnded(); }
     MediaTime playbackTime() const override { return playbackTime_; } // in the range; observed by its name
     MediaTime playbackDuration() const override { return playbackRange().duration; }
-    quint64 supportedMediaControls() const override;
+    static quint64 mediaControls(); // of every film
+    quint64 supportedMediaControls() const override { return mediaControls(); }
     quint64 availableMediaControls() const override;
     bool activateMediaControls(quint64 controls, const QVariantMap& options = {}) override;
     bool deactivateMediaControls(quint64) override { return true; }
@@ -92,6 +93,7 @@ public:
 protected:
     void setup() override;
     void didActivate() override;
+    void didDeactivate() override;
     // How long the source that is given a file waits for it. It takes a later answer as well.
     virtual Seconds patience() const { return briefPatience; }
     // For a film that brings its own input. The first two come from the queue that delivers the sound.
@@ -101,6 +103,7 @@ protected:
 
 private:
     friend class FilmPlayer;
+    void read(const QString& path);
     void takeAsset(const std::shared_ptr<const Asset>& asset);
     void modeDidChange(HYMoviePlaybackMode before);
     void checkDisk(); // on the queue
@@ -112,7 +115,8 @@ private:
     Property<QSize> naturalSize_{this, "naturalSize", QSize(0, 0)};
     Property<MediaTime> playbackTime_{this, "playbackTime", MediaTime::zero()};
     Property<VideoFrameRef> cover_{this, "cover"};
-    Weak<HYFileReference> missingFile_; // could not be read the last time
+    Weak<HYFileReference> missingFile_;     // was away the last time
+    std::atomic<bool> isOutOfDate_ = false; // what is known of the file is from before it was away
     std::vector<Token> observations_;
     const Queue movieQueue_; // starts and stops playbacks, which read on queues of their own
     Timer watch_;            // the queue's

@@ -29,12 +29,8 @@ Ref<HYPlaylistItem> HYPlaylistItem::withFileReference(const Ref<HYFileReference>
         item->takeTracks(asset);
         item->takeMetadata(asset ? HYPlaylistParser::metadataOfMediaFile(*asset) : QVariantMap(), track);
     };
-    const auto late = [item, take](const AssetRef& asset) {
-        take(asset);
-        if (asset) item->notAvailable = false;
-    };
     const bool isMissing = file->fileStatus() == HYFileStatusMissing;
-    take(isMissing ? nullptr : lookAtFile(path, Seconds(0), open, late).value_or(nullptr));
+    take(isMissing ? nullptr : lookAtFile(path, Seconds(0), open, take).value_or(nullptr));
     return item;
 }
 
@@ -84,15 +80,19 @@ void HYPlaylistItem::readTracks(std::function<void()> didRead) {
     const auto late = [weak = weakOf(this), didRead = std::move(didRead)](const AssetRef& asset) {
         const auto self = weak.lock();
         if (!self) return;
+        self->isBeingRead = false;
         self->takeTracks(asset);
         didRead();
     };
-    if (const auto asset = lookAtFile(path, Seconds(0), open, late)) takeTracks(*asset);
+    const auto asset = lookAtFile(path, Seconds(0), open, late);
+    isBeingRead = !asset;
+    if (asset) takeTracks(*asset);
 }
 
 void HYPlaylistItem::takeTracks(const AssetRef& asset) {
     hasAudio = asset && asset->firstTrack(MediaType::Audio);
     hasVideo = asset && asset->firstTrack(MediaType::Video);
+    if (hasAudio || hasVideo) notAvailable = false;
 }
 
 QString HYPlaylistItem::titleFallback() const {

@@ -31,6 +31,7 @@ public:
     std::atomic<bool> hasAudio = false, hasVideo = false;
     // Opens the file, unless its tracks are known. `didRead` is called when that took longer.
     void readTracks(std::function<void()> didRead);
+    std::atomic<bool> isBeingRead = false;
 
     QString indexDisplayString() const;
     QString durationDisplayString() const;

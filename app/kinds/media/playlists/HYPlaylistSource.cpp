@@ -10,7 +10,6 @@
 #include "app/core/show/Show.h"
 #include "app/core/sources/SourceKind.h"
 #include "app/core/sources/kinds/RemoteFilePath.h"
-#include "app/kinds/media/movies/MovieThumbnail.h"
 #include "app/kinds/media/playlists/HYPlaylistSourceSubgraph.h"
 #include "app/kinds/media/playlists/PlaylistFilm.h"
 #include "app/kinds/media/playlists/PlaylistPlayer.h"
@@ -51,8 +50,8 @@ QStringList typesOfMediaFiles() {
     return types;
 }
 
-// A file that is no playlist is a single track without a record.
-QVariantList tracksOf(const QUrl& url) {
+// A file that is no playlist is a single track without a record. So is one that can't be read in time, until `late`.
+QVariantList tracksOf(const QUrl& url, const std::function<void(const QVariantList&)>& late) {
     const QString path = url.toLocalFile();
     const auto read = [url, path]() -> QVariantList {
         const QString type = isReadableFile(path) ? typeIdentifierOfFile(path) : QString();
@@ -61,7 +60,7 @@ QVariantList tracksOf(const QUrl& url) {
         if (type == plsType) return HYPlaylistParser::parsePLS(url).valueOr({});
         return HYPlaylistParser::parseFolder(url, typesOfMediaFiles()).valueOr({});
     };
-    return lookAtFile(path, briefPatience, read).value_or(QVariantList{QVariantMap()});
+    return lookAtFile(path, briefPatience, read, late).value_or(QVariantList{QVariantMap()});
 }
 
 } // namespace
@@ -106,17 +105,23 @@ void HYPlaylistSource::setup() {
     follow("crossfadeActive", [this] { player_->updateTimes(); });
     follow("crossfadeTime", [this] { player_->updateTimes(); });
     follow("referenceMode", [this] { referenceModeDidChange(); });
-    const auto tellOfItems = [this] {
-        const auto items = playlist();
-        const auto missing = std::ranges::count_if(items, [](const auto& item) {
-            const auto file = item->fileReference();
-            return item->notAvailable() || (file && !file->canBeOpened()); // also before its turn
-        });
-        troubles->tell("items", {.text = missing == 0   ? QString()
-                                         : missing == 1 ? QStringLiteral("An item can't be played.")
-                                                        : QStringLiteral("%1 items can't be played.").arg(missing)});
-    };
-    for (const char* key : {"playlist.notAvailable", "playlist.fileReference.fileStatus"}) follow(key, tellOfItems);
+    follow("playlist.notAvailable", [this] { tellOfItems(); });
+    follow("playlist.fileReference.fileStatus", [this] {
+        tellOfItems();
+        onMainQueue([this] { readTracks(); }); // of those that are back
+    });
+}
+
+// Also before its turn.
+void HYPlaylistSource::tellOfItems() {
+    const auto items = playlist();
+    const auto missing = std::ranges::count_if(items, [](const auto& item) {
+        const auto file = item->fileReference();
+        return item->notAvailable() || (file && !file->canBeOpened());
+    });
+    troubles->tell("items", {.text = missing == 0   ? QString()
+                                     : missing == 1 ? QStringLiteral("An item can't be played.")
+                                                    : QStringLiteral("%1 items can't be played.").arg(missing)});
 }
 
 void HYPlaylistSource::setupAsNewSource() {
@@ -130,17 +135,36 @@ void HYPlaylistSource::cleanup() {
 
 // ---- The list
 
-PlaylistItems HYPlaylistSource::itemsForFiles(const QList<QUrl>& urls) const {
+PlaylistItems HYPlaylistSource::itemsForTracks(const QUrl& url, const QVariantList& tracks) const {
     const auto owner = show();
     PlaylistItems items;
     if (!owner || !owner->fileRepository) return items;
-    for (const QUrl& url : urls)
-        for (const QVariant& entry : tracksOf(url)) {
-            const QVariantMap track = entry.toMap();
-            const auto file = owner->fileRepository->addFileReferenceWithFileURL(
-                track.value(HYPlaylistParserTrackURL, url).toUrl(), referenceMode());
-            items.append(HYPlaylistItem::withFileReference(file, track));
-        }
+    for (const QVariant& entry : tracks) {
+        const QVariantMap track = entry.toMap();
+        const auto file = owner->fileRepository->addFileReferenceWithFileURL(
+            track.value(HYPlaylistParserTrackURL, url).toUrl(), referenceMode());
+        items.append(HYPlaylistItem::withFileReference(file, track));
+    }
+    return items;
+}
+
+// A list on a slow disk is an item of its own until it was read.
+PlaylistItems HYPlaylistSource::itemsForFiles(const QList<QUrl>& urls) {
+    PlaylistItems items;
+    for (const QUrl& url : urls) {
+        const auto unread = std::make_shared<Weak<HYPlaylistItem>>();
+        const auto late = [weak = weakOf(this), url, unread](const QVariantList& tracks) {
+            const auto self = weak.lock();
+            const auto item = unread->lock();
+            PlaylistItems all = self && item ? self->playlist() : PlaylistItems();
+            const qsizetype at = all.indexOf(item);
+            if (at < 0 || tracks == QVariantList{QVariantMap()}) return;
+            SourceUndoDisabled partOfThatStep(*self);
+            self->playlist = all.first(at) + self->itemsForTracks(url, tracks) + all.sliced(at + 1);
+        };
+        items += itemsForTracks(url, tracksOf(url, late));
+        if (!items.isEmpty()) *unread = items.last();
+    }
     return items;
 }
 
@@ -184,17 +208,20 @@ void HYPlaylistSource::fileReferenceDidChange() {
 
 void HYPlaylistSource::updatePlaylistItemsAndSource() {
     quint64 index = 0;
-    for (const auto& item : playlist()) {
-        item->index = index++;
+    for (const auto& item : playlist()) item->index = index++;
+    readTracks();
+    player_->updateCurrentPlaylist();
+}
+
+void HYPlaylistSource::readTracks() {
+    for (const auto& item : playlist())
         item->readTracks([weak = weakOf(this)] {
             const auto self = weak.lock();
             if (!self || self->isCleanedUp()) return;
             self->updateVideoSourceProperties();
             self->player_->updateTimes();
         });
-    }
     updateVideoSourceProperties();
-    player_->updateCurrentPlaylist();
 }
 
 void HYPlaylistSource::updateVideoSourceProperties() {
@@ -203,6 +230,7 @@ void HYPlaylistSource::updateVideoSourceProperties() {
     const bool video = std::ranges::any_of(items, [](const auto& item) { return item->hasVideo.load(); });
     if (audio != hasAudio()) hasAudio_ = audio;
     if (video != hasVideo()) hasVideo_ = video;
+    isKnown_ = std::ranges::none_of(items, [](const auto& item) { return item->isBeingRead.load(); });
 }
 
 MediaTime HYPlaylistSource::duration() const {
@@ -220,7 +248,7 @@ QString HYPlaylistSource::summaryLine() const {
 
 QStringList HYPlaylistSource::keyPathsAffecting(const QString& key) const {
     const QStringList paths = HYFileReferenceSource::keyPathsAffecting(key);
-    return key == u"summaryLine" ? paths + QStringList{"playlist", "hasAudio", "hasVideo"} : paths;
+    return key == u"summaryLine" ? paths + QStringList{"playlist.duration", "hasAudio", "hasVideo"} : paths;
 }
 
 // ---- Modes
@@ -247,27 +275,7 @@ void HYPlaylistSource::referenceModeDidChange() {
 // ---- Icons
 
 void HYPlaylistSource::updateQuicklookInformation() {
-    fileTypeIcon = numberedImage(std::nullopt, HYImagePlaylistType, HYImageRepositoryPurpose);
-    sourceRepositoryIcon = fileTypeIcon();
-    layerSettingIcon = numberedImage(std::nullopt, HYImagePlaylistType, HYImageLayerSettingPurpose);
-    updateBigPreviewIconWithQuicklookInformationOfItemAtIndex(0);
-}
-
-void HYPlaylistSource::updateBigPreviewIconWithQuicklookInformationOfItemAtIndex(qsizetype index) {
-    bigPreviewIcon = fileTypeIcon();
-    const uint64_t request = ++previewRequest_;
-    const auto item = playlist().value(index);
-    const auto file = item ? item->fileReference() : nullptr;
-    if (!file) return;
-    accessQueue_.async([weak = weakOf(this), file, request] {
-        if (weak.expired()) return;
-        const auto show = [weak, request](const QImage& picture) {
-            const auto self = weak.lock();
-            if (self && self->previewRequest_ == request && !picture.isNull())
-                self->bigPreviewIcon = imageOfPicture(picture, picture.size());
-        };
-        fetchMovieThumbnail(file->fileURL().toLocalFile(), show);
-    });
+    setIcons(HYImagePlaylistType);
 }
 
 // ---- Saving and undo
@@ -382,12 +390,19 @@ void HYPlaylistSource::updateWithAPIData(const QVariantMap& attributes) {
     std::ranges::stable_sort(*entries, {}, [](const QVariant& entry) {
         return doubleValue(entry.toMap().value("index")).value_or(INFINITY);
     });
-    QList<QUrl> urls;
+    PlaylistItems before = playlist(), items;
     for (const QVariant& entry : std::as_const(*entries)) {
         const QString path = pathFromRemoteControl(stringValue(entry.toMap().value("filepath")).value_or(QString()));
-        if (path.startsWith('/')) urls.append(QUrl::fromLocalFile(path));
+        const auto same = std::ranges::find_if(before, [&](const auto& item) {
+            const auto file = item->fileReference();
+            return file && file->fileURL().toLocalFile() == path;
+        });
+        if (same != before.end())
+            items.append(before.takeAt(same - before.begin()));
+        else if (path.startsWith('/'))
+            items += itemsForFiles({QUrl::fromLocalFile(path)});
     }
-    playlist = itemsForFiles(urls);
+    playlist = items;
 }
 
 // ---- Playing
@@ -450,8 +465,7 @@ MediaTime HYPlaylistSource::playbackDuration() const {
 }
 
 quint64 HYPlaylistSource::supportedMediaControls() const {
-    const auto film = player_->currentFilm();
-    return film ? film->supportedMediaControls() : 0;
+    return HYMoviePlayerSource::mediaControls();
 }
 
 quint64 HYPlaylistSource::availableMediaControls() const {

@@ -39,7 +39,6 @@ public:
     // Before the item that is at the index now.
     void movePlaylistItems(const PlaylistItems& items, qsizetype index);
     void movePlayheadToIndex(qsizetype index);
-    void updateBigPreviewIconWithQuicklookInformationOfItemAtIndex(qsizetype index);
 
     HYSourceCategory category() const override { return HYSourceCategory::Media; }
     HYVideoSourceType type() const override { return HYVideoSourceType::Clip; }
@@ -69,6 +68,7 @@ public:
     void addSourceSpecificAPIData(QVariantMap& attributes) const override;
     void updateWithAPIData(const QVariantMap& attributes) override;
     void fileReferenceDidChange() override;
+    void fileIsBack() override {} // the list may have been edited since it was read
     void cleanup() override;
 
     void activateForRenderingTarget(HYRenderingTarget target) override;
@@ -90,8 +90,11 @@ protected:
 
 private:
     friend class PlaylistPlayer;
-    PlaylistItems itemsForFiles(const QList<QUrl>& urls) const;
+    PlaylistItems itemsForTracks(const QUrl& url, const QVariantList& tracks) const;
+    PlaylistItems itemsForFiles(const QList<QUrl>& urls);
     void updatePlaylistItemsAndSource();
+    void readTracks();
+    void tellOfItems();
     void updateVideoSourceProperties();
     void nonStopDidChange();
     void referenceModeDidChange();
@@ -99,7 +102,6 @@ private:
     Property<bool> hasVideo_{this, "hasVideo"}, hasAudio_{this, "hasAudio"};
     bool restartOnLiveActiveStorage_ = true, loopActiveStorage_ = false;
     bool isRestoring_ = false;
-    uint64_t previewRequest_ = 0;
     const Queue accessQueue_;
     const std::unique_ptr<PlaylistPlayer> player_;
     std::vector<Token> observations_;

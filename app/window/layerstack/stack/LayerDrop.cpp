@@ -11,6 +11,7 @@
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/base/InputRecords.h"
+#include "app/core/sources/kinds/HYFileReferenceSource.h"
 #include "app/core/sources/repository/DocumentSources.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/core/sources/templates/HYSourceTemplatesRepository.h"
@@ -34,8 +35,10 @@ Ref<HYLayerTemplate> layerTemplate(const QString& identifier) {
 // Null for a source with neither picture nor sound. One whose file is still to come, such as the last recording before
 // the first, may bring a picture.
 Ref<HYLayerTemplate> layerTemplateFor(const HYSource& source) {
-    if (source.isVideoSource() && (source.hasVideo() || !source.hasAudio()))
-        return layerTemplate("com.nemba.marbeck.layer.singlevideo");
+    const auto* player = dynamic_cast<const HYFileReferenceSource*>(&source);
+    const auto file = player && !source.isKnown() ? player->fileReference() : nullptr;
+    const bool isSound = file ? typeConformsTo(file->UTI(), "public.audio") : source.hasAudio() && !source.hasVideo();
+    if (source.isVideoSource() && !isSound) return layerTemplate("com.nemba.marbeck.layer.singlevideo");
     return dynamic_cast<const HYAudioSource*>(&source) ? layerTemplate("com.nemba.marbeck.layer.audioonly") : nullptr;
 }
 

@@ -185,6 +185,9 @@ TEST_F(Playlist, IsEditedUndoneStoredAndRemoteControlled) {
     restored->addSourceSpecificAPIData(told);
     EXPECT_THAT(told["playlistItems"].toList(), ElementsAre(QVariantMap{{"index", 0}, {"filepath", film(32)}},
                                                             QVariantMap{{"index", 1}, {"filepath", tone(1)}}));
+    const auto items = restored->playlist();
+    restored->updateWithAPIData(told);
+    EXPECT_EQ(restored->playlist(), items) << "it would be copied anew, and cut to its first item";
 }
 
 TEST_F(Playlist, AFolderGivesItsMediaAndIsNotCopied) {

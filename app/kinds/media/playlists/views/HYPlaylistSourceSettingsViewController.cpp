@@ -121,7 +121,6 @@ void Controller::selectionDidChange() {
     const auto item = playlist()->playlist().value(row);
     removeButton_->setEnabled(bool(item));
     metadataLabel_->setText(item ? item->summaryDisplayString() : QStringLiteral("No Selection"));
-    playlist()->updateBigPreviewIconWithQuicklookInformationOfItemAtIndex(row);
 }
 
 int Controller::rowOfButton(const ActionSender& sender) const {
