@@ -124,6 +124,7 @@ void DesktopSource::noteObstacle() {
 
 void DesktopSource::receive(const SampleBuffer& sample) {
     noteShared(true);
+    if (std::exchange(hasFailed_, false)) troubles->withdraw("capture");
     const MediaTime time = sample.presentationTime(), before = std::exchange(previousDisplayTime_, time);
     const auto frame = std::make_shared<NMCoreVideoFrame>(sample.image);
     frame->setPresentationTimestamp(time);
@@ -134,8 +135,9 @@ void DesktopSource::receive(const SampleBuffer& sample) {
 // Who no longer shares the screen does not want its last picture on air either.
 void DesktopSource::didFail(const Error& error) {
     const bool wasRefused = isFault(error, CaptureFault::Refused);
-    const QString prefix = wasRefused || isFault(error, CaptureFault::Missing) ? "" : "Error starting stream: ";
-    report(prefix + error.localizedDescription());
+    hasFailed_ = !wasRefused && !isFault(error, CaptureFault::Missing); // of these two others tell
+    report((hasFailed_ ? "Error starting stream: " : "") + error.localizedDescription());
+    if (hasFailed_) troubles->tell("capture", {.text = error.localizedDescription(), .weight = Trouble::Weight::Error});
     checkObstacle();
     if (!wasRefused) return;
     const auto choose = [weak = weakOf(this)] {

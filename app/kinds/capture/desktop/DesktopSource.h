@@ -76,6 +76,7 @@ private:
     // The picture queue's.
     Token stream_;
     bool hasShared_ = false; // what `isShared` is about to be
+    bool hasFailed_ = false; // the last try
     Timer delayedStart_;
     MediaTime previousDisplayTime_;
 

@@ -141,8 +141,11 @@ void HYScreenCaptureVideoSource::restoreDisplay() {
     const auto displays = Screens::shared()->displays();
     const auto found = isNew && !displays.isEmpty() ? displays.first() : display();
     if (!found) return;
-    // Older shows did not store the size. An area in the corner was the whole display.
-    const bool isWhole = displaySize().isEmpty() ? inputRect().topLeft().isNull() : capturesWholeDisplay();
+    // Older shows did not store the size. An area in the corner was the whole display if it is as large as one.
+    const QSize size = inputRect().size().toSize();
+    const bool isDisplay = size.isEmpty() || size.expandedTo(found->frame.size()) == size ||
+                           std::ranges::any_of(displays, [&](auto& one) { return one.frame.size() == size; });
+    const bool isWhole = displaySize().isEmpty() ? inputRect().topLeft().isNull() && isDisplay : capturesWholeDisplay();
     if (isWhole) return captureWholeDisplay(*found);
     displayID = found->id;
     displayName_ = found->name;

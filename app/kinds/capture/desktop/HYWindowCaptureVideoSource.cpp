@@ -3,6 +3,7 @@
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/sources/SourceKind.h"
+#include "app/core/sources/base/OnAirTrouble.h"
 #include "platform/capture/ScreenCapturing.h"
 #include "platform/capture/Screens.h"
 
@@ -74,6 +75,15 @@ void HYWindowCaptureVideoSource::setup() {
                 if (const auto last = self->uncroppedVideoFrame()) self->didCapture(last);
             });
         }));
+    std::ranges::move(tellWhenMissedOnAir(*this, {"captureWindowAudio"},
+                                          [this] {
+                                              const bool isSilent =
+                                                  captureWindowAudio() && Screens::shared()->picksInDialog();
+                                              return isSilent ? QStringLiteral("This desktop doesn't tell a window's "
+                                                                               "sound. Take that of a whole screen")
+                                                              : QString();
+                                          }),
+                      std::back_inserter(cropObservers_));
 }
 
 QString HYWindowCaptureVideoSource::summaryLine() const {

@@ -87,7 +87,8 @@ TEST_F(DesktopTest, AStoredScreenIsFoundWithItsAreaOrIsMissing) {
                  {0, "", {}, {}, 7, wholeFirst}, // of a template
                  {7, "", {0, 0, 1e30, 1e30}, {}, 7, wholeFirst},
                  {9, "", corner, "{99, 99}", 9, wholeSecond},
-                 {9, "", corner, {}, 9, wholeSecond},
+                 {9, "", corner, {}, 9, corner},
+                 {9, "", wholeFirst, {}, 9, wholeSecond},
                  {9, "", corner, "{160, 120}", 9, corner},
                  {3, "VGA-1", part, {}, 3, part}};
     for (const auto& [id, name, area, sizeThen, display, captured] : cases) {

@@ -74,7 +74,7 @@ class HYWindowCaptureSourceSettingsViewController : public HYSourceSettingsViewC
             updateViewOnChange({"window", "laterWindow"});
         }
         form.button("Crop…", "showCroppingPopover:");
-        if (windows_) { // the dialog does not tell whose window it is
+        if (windows_ || captured()->captureWindowAudio()) { // the dialog does not tell whose window it is
             form.check("Window audio", "captureWindowAudio");
             addGainRow(form, captured()).shownIf("captureWindowAudio");
         }
