@@ -19,7 +19,7 @@ namespace vela {
 
 namespace {
 
-constexpr Seconds snapshotInterval{1.0 / 60}, retryInterval{2}, retryIntervalOfFiles{60};
+constexpr Seconds snapshotInterval{1.0 / 60}, retryInterval{2}, slowRetryInterval{60};
 constexpr int settlingMilliseconds = 300, clickMilliseconds = 5000;
 const QString SignedIn = QStringLiteral("WebPageHostSignedIn");
 
@@ -148,6 +148,7 @@ void WebPageHost::reloadWithWebPageUrl(const QString& text) {
     if (!source) return;
     const QString address = source->logins().takeFrom(text);
     const QUrl url = webAddressFromText(address);
+    if (url.isValid() && !WebEngine::shared()) failure = QStringLiteral("Qt WebEngine is not installed");
     if (!url.isValid() || !page()) return;
     if (reachOf(address).isHeldBack(source->show())) {
         awaitsRetry_ = false;
@@ -174,14 +175,15 @@ std::optional<WebPage::Login> WebPageHost::loginFor(const QUrl& url) {
     const auto source = source_.lock();
     if (!source) return std::nullopt;
     auto login = source->logins().find(url);
+    const bool isPage = url.matches(underWay_, QUrl::RemoveFragment);
     if (login && loginsGiven_.contains(url) && loginsGiven_[url] == *login) {
+        if (!isPage) return std::nullopt;     // the server keeps that part for others
         source->logins().forget(url, *login); // it was wrong
         login = source->logins().find(url);   // the user may have told another page the right one since
     }
     if (login) loginsGiven_.insert(url, *login);
     // What a page brings along from elsewhere asks nobody.
-    if (!login && url.matches(underWay_, QUrl::RemoveFragment))
-        Queue::main().async([self = refOf(this)] { self->askForLogin(); });
+    if (!login && isPage) Queue::main().async([self = refOf(this)] { self->askForLogin(); });
     return login;
 }
 
@@ -235,7 +237,9 @@ void WebPageHost::didFinishNavigation() {
     failure = QString();
     updateTimers();
     updateHistory();
-    if (const auto source = source_.lock(); source && source->isWebsiteBackgroundTransparent())
+    const auto source = source_.lock();
+    if (source) (void)source->logins().find(underWay_); // one that another page was asked for is saved with this, too
+    if (source && source->isWebsiteBackgroundTransparent())
         page_->evaluate(
             R"(document.body.style = document.body.style.cssText + ";background: transparent !important;";)");
 }
@@ -280,11 +284,11 @@ void WebPageHost::updateTimers() {
         snapshotTimer_ = Timer(
             Queue::main(), snapshotInterval, [this] { takeSnapshot(); }, Seconds(0));
     }
-    if (!isActive || !awaitsRetry_)
+    const Seconds interval = isActive && failure() != WebPage::IsFile ? retryInterval : slowRetryInterval;
+    if (!page_ || !awaitsRetry_)
         retryTimer_.cancel();
-    else if (!retryTimer_.isActive())
-        retryTimer_ = Timer::once(Queue::main(), failure() == WebPage::IsFile ? retryIntervalOfFiles : retryInterval,
-                                  [this] { load(wanted_); });
+    else if (std::exchange(timeToRetry_, interval) != interval || !retryTimer_.isActive())
+        retryTimer_ = Timer::once(Queue::main(), interval, [this] { load(wanted_); });
 }
 
 void WebPageHost::takeSnapshot() {

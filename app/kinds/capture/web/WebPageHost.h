@@ -89,6 +89,7 @@ private:
     QDeadlineTimer answersComposition_{0};
     bool isLoading_ = false, awaitsRetry_ = false;
     Timer snapshotTimer_, retryTimer_;
+    Seconds timeToRetry_{0};
     QDeadlineTimer settling_{0}; // a page that is back after a failure is not painted at once, nor transparent
     std::optional<QPointF> pointer_;
     Motif motif_;

@@ -45,13 +45,10 @@ TextField* HYWebBrowserWindowSettingsViewController::makeSideField(const QString
     field->setObjectName(name);
     field->setFixedWidth(FormRow::numberWidth);
     field->setAlignment(Qt::AlignRight);
-    field->onCommand = [this, field](TextField::Command command) {
-        if (command != TextField::Command::Return) return false;
-        field->commit();
+    QObject::connect(field, &TextField::valueCommitted, [this] {
         const QSize size(QLocale().toInt(widthField_->text()), QLocale().toInt(heightField_->text()));
         if (!size.isEmpty()) updateWebsiteSizeWith(size.expandedTo({leastWidth, 1}), true);
-        return true;
-    };
+    });
     return field;
 }
 
