@@ -44,9 +44,9 @@ Reach reachOf(const QString& arguments) {
 
 // What ffmpeg says while it runs.
 struct Report {
-    QByteArray text; // a line that has not ended
-    bool comesInPieces = false;
-    std::atomic<bool> isLive = false; // an input has no length, and is sent as it is made
+    QByteArray text;                              // a line that has not ended
+    bool comesInPieces = false, isStored = false; // the input that it tells of
+    std::atomic<bool> isLive = false;             // an input has no length, and is sent as it is made
     std::atomic<bool> isLiveInPieces = false, isTimed = true;
 };
 
@@ -56,14 +56,25 @@ bool tellsTimes(const QStringList& formats, const QString& protocol) {
     return !formats.contains("mpjpeg") && !(isBare && (protocol == u"tcp" || protocol == u"udp"));
 }
 
+// Files, also one after the other, may not tell how long they are. Devices have no protocol, either.
+bool isStored(const QStringList& formats, const QString& protocol) {
+    static const QSet<QString> devices{"v4l2", "alsa",  "pulse",  "x11grab", "kmsgrab",  "fbdev",   "jack",
+                                       "oss",  "sndio", "dv1394", "openal",  "decklink", "iec61883"};
+    const bool isDevice = std::ranges::any_of(formats, [](const QString& one) { return devices.contains(one); });
+    return formats.contains("concat") || protocol == u"concat" ||
+           ((protocol.isEmpty() || protocol == u"file") && !isDevice);
+}
+
 void readLine(Report& report, const QString& line) {
     static const QRegularExpression input("^Input #\\d+, ([^ ]*), from '(?:(\\w+):)?"), length("^ *Duration: ([^,]*)");
     if (const auto match = input.match(line); match.hasMatch()) {
         const QStringList formats = match.captured(1).split(',');
         report.comesInPieces = formats.contains("hls") || formats.contains("dash") || formats.contains("lavfi");
         report.isTimed = tellsTimes(formats, match.captured(2));
+        report.isStored = isStored(formats, match.captured(2));
     } else if (const auto match = length.match(line); match.hasMatch()) {
-        if (match.captured(1) == u"N/A" || match.captured(1) == u"00:00:00.00")
+        const bool isEndless = match.captured(1) == u"N/A" || match.captured(1) == u"00:00:00.00";
+        if (isEndless && (report.comesInPieces || !report.isStored))
             (report.comesInPieces ? report.isLiveInPieces : report.isLive) = true;
     }
 }

@@ -13,7 +13,8 @@ static constexpr int securePort = 322; // unless the URL names one
 
 static const bool added = addSourceKind<HYRTSPSource>("HYRTSPSource", "com.nemba.velaCast.sources.rtspSource");
 
-const Fields HYRTSPSource::fields{{.key = "rtspURL", .name = "URL"}};
+const Fields HYRTSPSource::fields{{.key = "rtspURL", .name = "URL"},
+                                  {.key = "keepActive", .name = "Keep Active", .storedKey = "KeepActive"}};
 
 void HYRTSPSource::setup() {
     AddressedSource::setup();

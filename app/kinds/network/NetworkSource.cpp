@@ -102,10 +102,7 @@ Ref<HYAudioSubgraph> NetworkSource::makeAudioSubgraph(const Ref<HYAudioGraph>& e
 
 void NetworkSource::didActivate() {
     AudibleSource::didActivate();
-    // A source that was kept connected begins with the picture of this moment, and not with the last that was shown.
-    const VideoFrameRef newest = unfilteredVideoFrame();
-    scheduleVideoFrame(filters.isEmpty() ? newest : nullptr);
-    if (newest && !filters.isEmpty()) setVideoFrameAndApplyFilter(newest);
+    beginWithNewestPicture(); // it may have been kept connected
     {
         std::lock_guard lock(mutex_);
         isShown_ = true;
@@ -170,7 +167,10 @@ void NetworkSource::update(bool isAnew) {
     std::lock_guard lock(mutex_);
     const bool isWanted =
         hasBegun_ && !isCleanedUp() && (wish_ == Wish::None ? isShown_ || keepActive() : wish_ == Wish::Connected);
-    if (run_ && (isAnew || !isWanted)) std::exchange(run_, {})->isStopped_ = true;
+    if (run_ && (isAnew || !isWanted)) {
+        std::exchange(run_, {})->isStopped_ = true;
+        Queue::main().async([record = troubles()] { record->withdraw("connection"); }); // nobody tries any more
+    }
     if (run_ || !isWanted) return;
     run_ = std::make_shared<Run>(weakOf(this));
     const auto ended = std::make_shared<std::promise<void>>();
