@@ -128,6 +128,11 @@ void HYWebRTCSource::cleanup() {
     AudibleSource::cleanup();
 }
 
+void HYWebRTCSource::didActivate() {
+    AudibleSource::didActivate();
+    beginWithNewestPicture();
+}
+
 void HYWebRTCSource::showPicture(const PixelBufferRef& picture) {
     setVideoFrameAndApplyFilter(picture ? std::make_shared<NMCoreVideoFrame>(picture) : personPlaceholder());
 }

@@ -29,6 +29,7 @@ public:
     QString audioDescription() const override { return "webRTC source " + description(); }
     // A call wants the least delay.
     bool shouldUseFrameScheduler() const override { return false; }
+    bool worksUnseen() const override { return false; }
     QVariantMap getPerformanceData() const override;
 
     void setupAsNewSource() override;
@@ -43,6 +44,7 @@ public:
 
 protected:
     void setup() override;
+    void didActivate() override;
 
 private:
     void begin();
