@@ -27,7 +27,10 @@ PopUpButton* fileReferenceModePopUp() {
 
 HYFileReferenceSourceSettingsViewController::HYFileReferenceSourceSettingsViewController() {
     const auto hasFile = [this](MenuItem&) { return bool(source<HYFileReferenceSource>()->fileReference()); };
-    const auto isUsers = [this](MenuItem&) { return !source()->isApplicationProvided(); };
+    const auto isUsers = [this](MenuItem&) {
+        const auto file = source<HYFileReferenceSource>()->fileReference();
+        return !source()->isApplicationProvided() && (!file || file->isOfShow());
+    };
     const auto reload = [this](const ActionSender&) {
         source<HYFileReferenceSource>()->fileReference()->checkFileStatus(); // it may be back
         source<HYFileReferenceSource>()->fileReferenceDidChange();
@@ -61,8 +64,20 @@ FormRow& HYFileReferenceSourceSettingsViewController::addFileRow(Form& form) {
 void HYFileReferenceSourceSettingsViewController::updateView() {
     const auto file = source<HYFileReferenceSource>()->fileReference();
     fileReferenceModeView_->setEnabled(file && !source()->isApplicationProvided());
+    fileReferenceModeView_->setVisible(!file || file->isOfShow());
     if (file) fileReferenceModeView_->selectItemWithRepresentedObject(int(file->referenceMode()));
     fileRow_->setError({});
+    if (!file) return;
+    // Where it lies, and how large it is.
+    Queue::global().async(
+        [row = QPointer(fileRow_), edited = Weak<HYFileReferenceSource>(source<HYFileReferenceSource>()), file] {
+            const auto self = edited.lock();
+            const QString size = self ? self->fileSizeDescriptionString() : QString();
+            const QString told = file->fileURL().toLocalFile() + (size.isEmpty() ? size : '\n' + size);
+            Queue::main().async([row, told] {
+                if (row) row->setToolTip(told);
+            });
+        });
 }
 
 void HYFileReferenceSourceSettingsViewController::changeFileReferenceMode() {
