@@ -62,7 +62,7 @@ QVariantMap HYSource::dictionaryRepresentation() const {
     QVariantMap dictionary{{"class", SourceKind::classNameOf(*this)},
                            {"identifier", identifier()},
                            {"sourceNumber", sourceNumber()},
-                           {"nameFallback", name()}};
+                           {"nameFallback", nameFallback().isEmpty() ? name() : nameFallback()}};
     commonFields().save(*this, dictionary);
     if (const QString stored = storedName_; !stored.isEmpty()) dictionary.insert("name", stored);
     if (const QVariantList records = filterChain_->records(); !records.isEmpty()) dictionary.insert("filters", records);

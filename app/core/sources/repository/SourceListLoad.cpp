@@ -121,9 +121,17 @@ void SourceListLoad::create(Entry& entry, bool needsNewIdentifier) {
     entry.source = *made;
     entry.isNew = true;
     if (needsNewIdentifier) entry.source->unsafeRenewIdentifier();
-    if (const auto name = stringValue(entry.dictionary.value("name")))
+    // Most films and pictures have no name but that of their file.
+    const bool isNamedByFile = options_.areForeign && entry.dictionary.contains("fileReference") &&
+                               !entry.dictionary.contains("compositionIdentifier");
+    const auto own = stringValue(entry.dictionary.value("name"));
+    const QString name = isNamedByFile && !own ? entry.dictionary["nameFallback"].toString() : own.value_or(QString());
+    const auto isTaken = [&](const QString& one) { return takenNames_.contains(one); };
+    if (const QString free = uniqueStringByIncrementing(name, isTaken); own || free != name)
+        entry.dictionary.insert("name", free);
+    if (options_.areForeign)
         entry.dictionary.insert(
-            "name", uniqueStringByIncrementing(*name, [&](const QString& one) { return takenNames_.contains(one); }));
+            "sourceNumber", repository_.nextSourceNumberForSourceWithKindOfClass(entry.dictionary["class"].toString()));
     repository_.appendUnconfigured(entry.source);
 }
 
