@@ -7,20 +7,29 @@
 #include <QThread>
 #include <array>
 #include <filesystem>
+#include <future>
 #include <private/qfsfileengine_p.h>
 
 namespace vela {
 
 namespace {
 
-template <typename Look> auto lookInHaste(const QString& path, Look look) {
-    using Answer = std::invoke_result_t<Look>;
-    const auto late = [](const Answer&) {}; // it is asked again
-    return isMainThread() ? lookAtFile(path, briefPatience, look, late) : lookAtFile(path, briefPatience, look);
+// What `look` answers, on another thread if the file is far. Nothing once its volume is silent. A disk that has to wake
+// up is waited for: its files must never be taken for names that are free.
+template <typename Look, typename Answer = std::invoke_result_t<Look>>
+std::optional<Answer> lookUnlessSilent(const QString& path, Look look) {
+    if (!isFarFile(path)) return look();
+    if (isSilentFile(path)) return std::nullopt;
+    const auto answer = std::make_shared<std::promise<Answer>>();
+    auto awaited = answer->get_future();
+    Queue(QStringLiteral("farFile")).async([answer, look = std::move(look)] { answer->set_value(look()); });
+    while (awaited.wait_for(briefPatience) == std::future_status::timeout)
+        if (isSilentFile(path)) return std::nullopt;
+    return awaited.get();
 }
 
 // A file on a volume that may fall silent at any moment, or a folder in which there may be such files. Another thread
-// looks at what is far. What can't be known in time is missing.
+// looks at what is far. While its volume is silent it is missing.
 class FarFile : public QFSFileEngine {
 #if QT_VERSION < QT_VERSION_CHECK(6, 8, 0)
     using Time = FileTime;
@@ -86,7 +95,7 @@ private:
     };
 
     template <typename Look> std::optional<std::invoke_result_t<Look, const QFSFileEngine&>> look(Look ask) const {
-        return lookInHaste(path_, [path = path_, ask] { return ask(QFSFileEngine(path)); });
+        return lookUnlessSilent(path_, [path = path_, ask] { return ask(QFSFileEngine(path)); });
     }
     bool readFacts() const {
         facts_ = look([](const QFSFileEngine& file) {
@@ -129,7 +138,7 @@ private:
                 std::error_code error;
                 return std::filesystem::status(name, error).type();
             };
-            return lookInHaste(path, touch).has_value();
+            return lookUnlessSilent(path, touch).has_value();
         }
         QStringList more() const {
             const auto read = [folder = folder_, reading = reading_] {
@@ -141,7 +150,7 @@ private:
                     names.append(QFile::decodeName((*place)->path().filename().c_str()));
                 return names;
             };
-            return lookInHaste(folder_, read).value_or(QStringList());
+            return lookUnlessSilent(folder_, read).value_or(QStringList());
         }
 
         const QString folder_;

@@ -136,7 +136,12 @@ TEST(FileLooks, ADiskThatHasToWakeUpHoldsUpTheMainThreadOnce) {
     const auto isNextThere = [&] { return presenceOfFile(disk.path("here")) == FilePresence::There; };
     EXPECT_TRUE(testing::spinUntil(isNextThere, 2000)) << "from memory";
     EXPECT_FALSE(isSilentFile(film)) << "who writes there goes on";
-    sleeping.goOn();
+    const auto noWaiting = keepQtFromSilentFiles();
+    const std::jthread wakingUp([&sleeping] {
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+        sleeping.goOn();
+    });
+    EXPECT_TRUE(QFileInfo::exists(film)) << "another file would be written in its place";
     EXPECT_TRUE(testing::spinUntil([&] { return presenceOfFile(film) == FilePresence::There; }));
 }
 
