@@ -16,20 +16,20 @@ QString nameOfSwitching() {
     return Bundle::main().localizedString("UndoActionVideoLayerToggleActiveState", {}, "Layers");
 }
 
-bool isOnAir(const HYDocument& document) {
-    return document.showController->showState() != HYLiveState::Off;
-}
-
-QStringList outputsOnAir(const HYDocument& document) {
-    QStringList found;
-    for (const auto& output : document.outputDestinationManager->toArray())
-        if (output->isActive()) found.append(output->uuid());
-    return found;
-}
-
 } // namespace
 
-Agreement::Agreement(HYDocument& document) : isShowOnAir_(isOnAir(document)), outputs_(outputsOnAir(document)) {
+RunningParts::RunningParts(const HYDocument& document)
+    : isShowOnAir_(document.showController->showState() != HYLiveState::Off) {
+    for (const auto& output : document.outputDestinationManager->toArray())
+        if (output->isActive()) outputs_.append(output->uuid());
+}
+
+bool RunningParts::covers(const RunningParts& later) const {
+    const auto isKnown = [this](const QString& output) { return outputs_.contains(output); };
+    return (isShowOnAir_ || !later.isShowOnAir_) && std::ranges::all_of(later.outputs_, isKnown);
+}
+
+Agreement::Agreement(HYDocument& document) : running_(document) {
     document.commands()->finalizeUserInput();
     const auto undo = document.undoManager();
     auto& center = NotificationCenter::shared();
@@ -46,9 +46,7 @@ Agreement::Agreement(HYDocument& document) : isShowOnAir_(isOnAir(document)), ou
 bool Agreement::covers(HYDocument& document) const {
     document.commands()->finalizeUserInput(); // what is being typed counts, too
     if (const auto undo = document.undoManager()) undo->endTurn();
-    const auto isKnown = [this](const QString& output) { return outputs_.contains(output); };
-    return !edits_->areThere && !edits_->hasBegun && (isShowOnAir_ || !isOnAir(document)) &&
-           std::ranges::all_of(outputsOnAir(document), isKnown);
+    return !edits_->areThere && !edits_->hasBegun && running_.covers(RunningParts(document));
 }
 
 } // namespace vela

@@ -1,5 +1,6 @@
 #include "app/core/document/Departure.h"
 
+#include "app/core/document/Agreement.h"
 #include "app/core/document/HYDocumentController.h"
 #include "app/core/document/ShowCommands.h"
 #include "app/core/document/ShowRecovery.h"
@@ -9,6 +10,7 @@
 #include "platform/threads/ThreadChecks.h"
 
 #include <QCoreApplication>
+#include <map>
 
 namespace vela {
 
@@ -20,17 +22,23 @@ HYDocumentController& shows() {
     return HYDocumentController::sharedDocumentController();
 }
 
-// The given ones were asked about, and the user lets go of what is still unsaved or on air in them.
-void review(const QList<Ref<HYDocument>>& settled, const HYDocument::Answer& then) {
+// What the user lets go of, though it is unsaved or on air.
+using Settled = std::map<Ref<HYDocument>, std::shared_ptr<const Agreement>>;
+
+// The user works on until the last one is answered, so each is looked at again.
+void review(Settled settled, const HYDocument::Answer& then) {
     for (const auto& document : shows().documents()) {
         document->commands()->finalizeUserInput();
-        if (settled.contains(document) || !document->hasToAskBeforeClosing()) continue;
+        const auto agreement = settled.find(document);
+        const bool isSettled = agreement != settled.end() && agreement->second->covers(*document);
+        if (isSettled || !document->hasToAskBeforeClosing()) continue;
         document->showWindows(); // with the question
         return document->canCloseDocument(
-            [=](bool mayClose) {
-                // The user works on meanwhile: one that was saved may have changed again when the last one is answered.
-                const bool isSettled = document->hasToAskBeforeClosing();
-                mayClose ? review(isSettled ? settled + QList{document} : settled, then) : then(false);
+            [=](bool mayClose) mutable {
+                if (!mayClose) return then(false);
+                settled.erase(document);
+                if (document->hasToAskBeforeClosing()) settled[document] = std::make_shared<Agreement>(*document);
+                review(std::move(settled), then);
             },
             true);
     }

@@ -23,7 +23,8 @@ void ShowClosing::ask(Purpose purpose, Answer then) {
     waiting_.push_back(std::move(then));
     if (waiting_.size() > 1) return;
     purpose_ = purpose;
-    mayGoOffAir_ = mayLeaveSave_ = false;
+    mayEnd_ = {};
+    mayLoseChanges_ = mayLeaveSave_ = false;
     document_.saver().leave(false); // the user may have cancelled the quitting for which a copy was kept
     document_.recovery().askAnew();
     document_.commands()->finalizeUserInput();
@@ -47,12 +48,13 @@ void ShowClosing::goOn() {
     if (document_.isClosed()) return finish(true);
     const bool isSaving = document_.saver().isSaving();
     if (isSaving && !mayLeaveSave_) return watchSaving([this] { goOn(); });
-    if (!mayGoOffAir_ && !document_.documentCanClose())
-        return document_.askWhetherToGoOffAir(whileAsking([this](bool may) {
-            mayGoOffAir_ = may;
+    if (const RunningParts running(document_); !mayEnd_.covers(running))
+        return document_.askWhetherToGoOffAir(whileAsking([this, running](bool may) {
+            mayEnd_ = running;
             may ? goOn() : finish(false);
         }));
     if (isSaving) return leaveSave();
+    if (mayLoseChanges_) return finish(true);
     if (purpose_ == Revert) return askAboutReverting();
     if (document_.clearDocumentChangesIfAllowed() || !document_.hasUnsavedChanges()) return finish(true);
     askAboutChanges();
@@ -68,14 +70,19 @@ void ShowClosing::askAboutChanges() {
         "Your changes will be lost if you don't save them.",
         {document_.fileURL().isEmpty() ? "Save…" : "Save", "Cancel", "Don't Save"});
     askUser(alert,
-            [this](int answer) { answer == Alert::FirstButton ? save() : finish(answer == Alert::ThirdButton); });
+            [this](int answer) { answer == Alert::FirstButton ? save() : loseChanges(answer == Alert::ThirdButton); });
 }
 
 void ShowClosing::askAboutReverting() {
     const Alert alert(
         QStringLiteral("Do you want to revert the document \"%1\" to the saved version?").arg(document_.displayName()),
         "Your current changes will be lost.", {"Revert", "Cancel"});
-    askUser(alert, [this](int answer) { finish(answer == Alert::FirstButton); });
+    askUser(alert, [this](int answer) { loseChanges(answer == Alert::FirstButton); });
+}
+
+void ShowClosing::loseChanges(bool may) {
+    mayLoseChanges_ = may;
+    may ? goOn() : finish(false);
 }
 
 void ShowClosing::save() {

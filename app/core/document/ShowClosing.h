@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/core/document/Agreement.h"
 #include "platform/threads/Queue.h"
 
 #include <QPointer>
@@ -13,7 +14,8 @@ class Alert;
 class HYDocument;
 
 // Asks the user what has to be asked before one show goes: it may be on air, have changes that are not saved, or lie on
-// a disk that does not answer. Everything else goes on meanwhile, so what can be lost is asked about last. Main thread.
+// a disk that does not answer. Everything else goes on meanwhile, so what can be lost is asked about last, and what has
+// begun since it was asked about is asked about, too. Main thread.
 class ShowClosing {
 public:
     using Answer = std::function<void(bool mayClose)>;
@@ -33,6 +35,7 @@ private:
     void askUser(const Alert& alert, const std::function<void(int response)>& answered);
     void askAboutChanges();
     void askAboutReverting();
+    void loseChanges(bool may);
     void save();
     // Shows how far the save is for which the user has to wait, and calls `ended` when none is under way any more.
     void watchSaving(std::function<void()> ended);
@@ -48,7 +51,8 @@ private:
     std::vector<Answer> waiting_;
     int round_ = 0; // of questions
     Purpose purpose_ = Close;
-    bool mayGoOffAir_ = false, mayLeaveSave_ = false;
+    RunningParts mayEnd_; // of what the user was told that it runs
+    bool mayLoseChanges_ = false, mayLeaveSave_ = false;
     Timer looks_;
     std::function<void()> saveEnded_;
     QPointer<QWidget> progress_;

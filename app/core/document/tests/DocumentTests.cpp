@@ -307,6 +307,43 @@ TEST_F(Documents, QuittingAsksAboutEachShowUntilNothingIsLeftToAsk) {
     EXPECT_EQ(controller.documents().size(), 3);
 }
 
+// A phone starts it, or its own clock, while the operator reads a question.
+TEST_F(Documents, WhatHasBegunSinceAQuestionIsNotEndedWithoutAnother) {
+    const auto first = blank(), second = blank();
+    const auto aboutChanges = [](const Ref<HYDocument>& show) {
+        return QStringLiteral("Do you want to save the changes made to the document \"%1\"?").arg(show->displayName());
+    };
+    const auto close = [&](auto then) { first->canCloseDocument(then); };
+    const auto quit = [](auto then) { Departure::review(then); };
+    const struct {
+        std::function<void(HYDocument::Answer)> leave;
+        int question; // at which it begins
+        QStringList asked;
+    } cases[] = {{close, 1, {aboutChanges(first), "The show is live."}},
+                 {quit, 1, {aboutChanges(first), "The show is live."}},
+                 {quit, 2, {aboutChanges(first), aboutChanges(second), "The show is live."}}};
+    UserDefaults::standard().setValue("HYSuppressOutputDestinationNotReadyAlert", true);
+    for (const auto& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        for (const auto& show : {first, second}) show->remoteDataStore = QVariantMap{{"words", "changed"}};
+        asked.clear();
+        answers = {"Don't Save"};
+        if (each.question == 2) answers.append("Don't Save");
+        answers.append("Continue Show");
+        const auto answerer = Alert::setAnswerer({});
+        Alert::setAnswerer([&](Alert& alert) {
+            if (asked.size() + 1 == each.question) first->startShow();
+            return answerer(alert);
+        });
+        EXPECT_FALSE(answerOf(each.leave));
+        Alert::setAnswerer(answerer);
+        EXPECT_EQ(asked, each.asked);
+        first->stopShow();
+        EXPECT_TRUE(spinUntil([&] { return first->documentCanClose(); }));
+    }
+    UserDefaults::standard().remove("HYSuppressOutputDestinationNotReadyAlert");
+}
+
 TEST_F(Documents, OpeningCanBeCancelledAndBegunAnew) {
     storeNewsShow();
     int heard = 0;
