@@ -146,26 +146,29 @@ void HYDocumentController::removeDocument(const Ref<HYDocument>& document) {
 
 int HYDocumentController::beginLoad(const QString& title, const QString& text, Completion completion) {
     requireMainThread();
-    auto& progress = NMProgressController::sharedController();
-    if (loads_.empty() && progressWindow && progressWindow->isVisible())
-        progress.beginProgressSheet(title, text, 0, progressWindow);
-    else
-        progress.beginProgress(title, text, 0);
-    progress.letCancel([this] { cancelLoading(); });
+    const bool isFirst = loads_.empty();
     loads_[++lastLoad_] = std::make_shared<Load>(title, text, std::move(completion));
+    showProgress(isFirst ? progressWindow : nullptr);
     return lastLoad_;
 }
 
 std::shared_ptr<HYDocumentController::Load> HYDocumentController::endLoad(int number) {
     const auto load = loads_.extract(number);
     if (!load) return nullptr;
-    auto& progress = NMProgressController::sharedController();
-    progress.incrementProgressWithText("");
-    if (loads_.empty())
-        progress.endProgress();
-    else // one may go on waiting for its disk
-        progress.beginProgress(loads_.rbegin()->second->title, loads_.rbegin()->second->text, 0);
+    NMProgressController::sharedController().incrementProgressWithText("");
+    showProgress(nullptr); // one may go on waiting for its disk
     return load.mapped();
+}
+
+void HYDocumentController::showProgress(QWidget* window) {
+    auto& progress = NMProgressController::sharedController();
+    if (loads_.empty()) return progress.endProgress();
+    const auto& [number, latest] = *loads_.rbegin();
+    if (window && window->isVisible())
+        progress.beginProgressSheet(latest->title, latest->text, 0, window);
+    else
+        progress.beginProgress(latest->title, latest->text, 0);
+    progress.letCancel([this, number = number] { cancelLoad(number); });
 }
 
 void HYDocumentController::load(const QString& title, Read read, std::function<void(const Ref<HYDocument>&)> adopt,
@@ -198,10 +201,8 @@ void HYDocumentController::load(const QString& title, Read read, std::function<v
 }
 
 // What is being read may hang with its disk, and goes when it comes.
-void HYDocumentController::cancelLoading() {
-    const auto loads = std::exchange(loads_, {});
-    NMProgressController::sharedController().endProgress();
-    for (const auto& [number, load] : loads) load->completion(nullptr, false, {});
+void HYDocumentController::cancelLoad(int number) {
+    if (const auto load = endLoad(number)) load->completion(nullptr, false, {});
 }
 
 void HYDocumentController::run(const Ref<HYDocument>& document, bool display) {

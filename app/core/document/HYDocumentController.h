@@ -68,7 +68,9 @@ private:
     // Shows the progress while `read` runs in the background; `adopt` gets a document before anybody else does.
     void load(const QString& title, Read read, std::function<void(const Ref<HYDocument>&)> adopt, Completion completion,
               const QString& text = QStringLiteral("Opening document…"));
-    void cancelLoading();
+    // Of the one that was begun last, with a "Cancel" for that alone: on this window, or by itself.
+    void showProgress(QWidget* window);
+    void cancelLoad(int number);
     void run(const Ref<HYDocument>& document, bool display);
     // Shows the progress when the disk needs time for that. `then` also hears whether the user has gone on in another
     // window meanwhile.

@@ -379,6 +379,26 @@ TEST_F(Documents, WhoeverWaitsForASilentDiskCanCancel) {
     EXPECT_EQ(controller.documents().size(), 1);
 }
 
+TEST_F(Documents, WhoCancelsOneOpeningStillGetsTheOther) {
+    const SilentVolume share;
+    if (!share.isMounted()) GTEST_SKIP() << "no such volumes here";
+    storeNewsShow();
+    const auto heard = std::make_shared<QStringList>();
+    for (const char* name : {"First.hyshow", "Second.hyshow"}) ASSERT_TRUE(copyItem(path, share.nearPath(name)));
+    share.stop();
+    for (const QString name : {"First.hyshow", "Second.hyshow"})
+        controller.openDocumentWithContentsOfURL(QUrl::fromLocalFile(share.path(name)), false,
+                                                 [=](const Ref<HYDocument>& document, bool, const Error&) {
+                                                     heard->append((document ? "opened " : "cancelled ") + name);
+                                                 });
+    NMProgressController::sharedController().close();
+    EXPECT_TRUE(spinUntil([&] { return !heard->isEmpty(); }));
+    share.goOn();
+    EXPECT_TRUE(spinUntil([&] { return heard->size() == 2; }, 120000));
+    EXPECT_EQ(*heard, (QStringList{"cancelled Second.hyshow", "opened First.hyshow"}));
+    EXPECT_EQ(controller.documents().size(), 1);
+}
+
 // Else the program offers a new show meanwhile, and ends with that window.
 TEST_F(Documents, AShowOnAShareIsBeingOpenedFromItsFirstByteOn) {
     const SilentVolume share({"--read-rate=20k"});
