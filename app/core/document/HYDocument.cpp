@@ -154,11 +154,7 @@ Result<Ref<HYDocument>> HYDocument::open(const QUrl& url, bool isTemplate) {
         document->fileRepository->documentDidChangeFileURL(document->fileURL());
         document->saver_->didOpen(package, package.fingerprint());
     }
-    auto read = document->read(package);
-    if (!read) return read;
-    auto& title = document->showController->showMetadata->title;
-    if (!isTemplate && title().isEmpty()) title = package.name();
-    return read;
+    return document->read(package);
 }
 
 Result<Ref<HYDocument>> HYDocument::withRecoveryCopy(const RecoveryCopy& copy) {
@@ -180,6 +176,8 @@ Result<Ref<HYDocument>> HYDocument::read(const ShowPackage& package) {
         return stored.error();
     }
     stored_ = std::move(*stored);
+    // Older versions store the package's name when nobody has given the show one.
+    if (auto& title = showController->showMetadata->title; title() == displayName()) title = QString();
     return refOf(this);
 }
 

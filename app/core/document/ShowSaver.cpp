@@ -8,9 +8,6 @@
 #include "app/core/document/ShowQuestions.h"
 #include "app/core/document/ShowRecovery.h"
 #include "app/core/engines/HYProgramRenderingEngine.h"
-#include "app/core/show/HYShowController.h"
-#include "app/core/show/HYShowMetadata.h"
-#include "app/core/undo/DocumentUndo.h"
 #include "platform/data/FileLooks.h"
 #include "platform/data/SealedTexts.h"
 #include "platform/threads/ThreadChecks.h"
@@ -170,14 +167,6 @@ void ShowSaver::gather(Save& save) {
     const bool isAnotherShow = save.operation == HYDocument::SaveTo ||
                                (save.operation == HYDocument::SaveAs && !document_.fileURL().isEmpty());
     save.identifier = isAnotherShow ? Show::newUniqueIdentifier() : document_.uniqueIdentifier();
-    // A show that was never called anything else is called as its package.
-    const QString formerName = ShowPackage(document_.fileURL().toLocalFile()).name();
-    const bool isRenamed = save.operation == HYDocument::SaveAs;
-    if (auto& title = document_.showController->showMetadata->title;
-        title().isEmpty() || (isRenamed && title() == formerName)) {
-        const UndoDisabled noUndo(document_.undo);
-        title = save.package.name();
-    }
     save.contents = gatherer.gatherShow(save.identifier);
     document_.fileRepository->documentWillName(save.contents.media, save.package.path());
     if (save.isInPlace) save.contents.replacedShow = fingerprint_;

@@ -31,10 +31,16 @@ Ref<UndoManager> undoManagerOf(const Weak<Show>& weak) {
 
 void HYShowMetadata::setup() {
     tokens_ = fields().registerUndo(*this, [this] { return undoManagerOf(show_); });
-    tokens_.push_back(title.observe(this, [this](const QString& now) {
+    const auto tell = [this] {
         NotificationCenter::shared().post(HYShowMetadataTitleDidChangeNotification, this,
-                                          {{HYShowMetadataTitleKey, now.isNull() ? QVariant() : QVariant(now)}});
-    }));
+                                          {{HYShowMetadataTitleKey, displayShowTitle()}});
+    };
+    tokens_.push_back(title.observe(this, [tell](const QString&) { tell(); }));
+    if (const auto show = show_.lock())
+        tokens_.push_back(NotificationCenter::shared().observe(this, HYDocumentDidChangeFileURLNotification, show.get(),
+                                                               [this, tell](Notification&) {
+                                                                   if (title().isEmpty()) tell();
+                                                               }));
 }
 
 QVariantMap HYShowMetadata::dictionaryRepresentation() const {

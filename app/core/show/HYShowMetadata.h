@@ -6,7 +6,8 @@ namespace vela {
 
 class Show;
 
-// What a show says about itself: title, artist, album and comments. Changed on the main thread, with undo.
+// What a show says about itself: title, artist, album and comments. A title is there only if somebody has given it one.
+// Changed on the main thread, with undo.
 class HYShowMetadata : public NMMOMetadata {
 public:
     explicit HYShowMetadata(const Ref<Show>& show) : show_(show) {}
@@ -25,7 +26,7 @@ private:
     std::vector<Token> tokens_;
 };
 
-// Posted with the metadata as sender and the new title, which is invalid when it was cleared.
+// Posted with the metadata as sender and the title that is shown now.
 inline const QString HYShowMetadataTitleDidChangeNotification =
     QStringLiteral("HYShowMetadataTitleDidChangeNotification");
 inline const QString HYShowMetadataTitleKey = QStringLiteral("HYShowMetadataTitleKey");

@@ -13,10 +13,6 @@ namespace vela {
 
 namespace {
 
-QString sessionNameFor(const QString& title) {
-    return title.isNull() ? QStringLiteral("Untitled") : title;
-}
-
 double framesPerSecond(const MediaTime& duration) {
     return duration.value > 0 ? double(duration.timescale) / double(duration.value) : 0;
 }
@@ -34,13 +30,13 @@ void NMMMetadataListener::setup() {
     metadata_.productVersion = Bundle::main().information("CFBundleShortVersionString").toString();
     metadata_.productLongName = metadata_.productShortName + ' ' + metadata_.productVersion;
     metadata_.serialNumber = "";
-    metadata_.sessionName = sessionNameFor({});
+    metadata_.sessionName = "Untitled";
     metadata_.channels = 2;
     metadata_.progressive = true;
 
     if (const auto show = HYDocumentController::sharedDocumentController().documents().value(0)) {
         const Ref<HYShowSettings> settings = show->showController->showSettings;
-        metadata_.sessionName = sessionNameFor(show->showController->showMetadata->title);
+        metadata_.sessionName = show->showController->showMetadata->displayShowTitle();
         metadata_.width = settings->width;
         metadata_.height = settings->height;
         metadata_.frameRate = framesPerSecond(settings->frameRate);
@@ -72,8 +68,7 @@ void NMMMetadataListener::update(const QVariantMap& userInfo) {
     if (const auto duration = fromVariant<MediaTime>(userInfo[HYDocumentFrameRateKey]); duration && duration->isValid())
         metadata_.frameRate = framesPerSecond(*duration);
     if (const auto rate = doubleValue(userInfo[HYDocumentSampleRateKey])) metadata_.sampleRate = *rate;
-    if (userInfo.contains(HYShowMetadataTitleKey))
-        metadata_.sessionName = sessionNameFor(userInfo[HYShowMetadataTitleKey].toString());
+    if (const auto title = stringValue(userInfo[HYShowMetadataTitleKey])) metadata_.sessionName = *title;
 
     Queue::main().async([self = refOf(this), weak = delegate_] {
         if (const auto delegate = weak.lock()) delegate->metadataListenerUpdatedMetadata(*self, self->metadata());

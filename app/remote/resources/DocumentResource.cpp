@@ -26,7 +26,7 @@ QVariantMap attributes(const ApiObject& show) {
     return {{"name", document->displayName()},
             {"troubles", apiTroubles(*document)},
             {"live-state", liveStateText(document->showController->showState)},
-            {"metadata", QVariantMap{{"title", text(metadata.title)},
+            {"metadata", QVariantMap{{"title", metadata.displayShowTitle()},
                                      {"show", text(metadata.album)},
                                      {"artist", text(metadata.artist)},
                                      {"comments", text(metadata.comments)}}},
@@ -39,7 +39,9 @@ QVariantMap attributes(const ApiObject& show) {
 Result<void> update(const ApiObject& show, const QVariantMap& attributes) {
     HYShowMetadata& metadata = *show.document()->showController->showMetadata;
     const QVariantMap sent = mapValue(attributes.value("metadata")).value_or(QVariantMap());
-    if (const auto title = stringValue(sent.value("title"))) metadata.title = *title;
+    // Who sends back what he has read gives the show no name of its own.
+    const auto title = stringValue(sent.value("title"));
+    if (title && *title != metadata.displayShowTitle()) metadata.title = *title;
     if (const auto album = stringValue(sent.value("show"))) metadata.album = *album;
     return {};
 }

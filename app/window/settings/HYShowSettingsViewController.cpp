@@ -90,8 +90,9 @@ QWidget* ShowSettingsPane::finish(Form& form) {
 
 QWidget* HYShowSettingsViewController::loadView() {
     Form form(this);
-    form.bindTo(document_.lock()->showController->showMetadata);
-    form.text("Title:", "title");
+    const auto show = document_.lock();
+    form.bindTo(show->showController->showMetadata);
+    form.text("Title:", "title", show->displayName());
     form.text("Artist:", "artist");
     form.text("Album:", "album");
     form.text("Comments:", "comments");

@@ -133,7 +133,7 @@ TEST_F(Documents, OlderShowsHaveTheirSettingsInAnotherPlace) {
     });
     const auto show = open(path);
     EXPECT_EQ(show->videoSize(), QSize(640, 720));
-    EXPECT_EQ(show->showController->showMetadata->title(), "News");
+    EXPECT_EQ(show->showController->showMetadata->displayShowTitle(), "News");
 }
 
 TEST_F(Documents, TwoShowsRunSideBySideAndOneFileOpensOnce) {

@@ -129,7 +129,7 @@ TEST_F(Recovery, TakesThePlaceOfTheStoredShowThatWasOpenedMeanwhile) {
     storeNewsShow();
     leaveChangedCopy();
     const auto show = open(path);
-    EXPECT_EQ(show->showController->showMetadata->title(), "News");
+    EXPECT_EQ(show->showController->showMetadata->displayShowTitle(), "News");
     offer("Open");
     ASSERT_TRUE(spinUntil([&] { return show->isClosed(); }, 60000));
     ASSERT_EQ(controller.documents().size(), 1);

@@ -125,7 +125,7 @@ TEST_F(Saving, APackageHasItsFixedFiles) {
     chosenPath = folder.filePath("News");
     ASSERT_TRUE(saves(show));
     EXPECT_FALSE(show->isDocumentEdited());
-    EXPECT_EQ(show->showController->showMetadata->title(), "News");
+    EXPECT_EQ(show->showController->showMetadata->displayShowTitle(), "News");
     EXPECT_EQ(RecentShows::urls().value(0), url);
     EXPECT_EQ(QDir(path).entryList(QDir::AllEntries | QDir::NoDotAndDotDot | QDir::Hidden).join(' ').toStdString(),
               "Animations Contents Document.plist Files Filters Format.plist Layers QuickLook");
@@ -217,7 +217,7 @@ TEST_F(Saving, WhatWasClearedOrTakenOverDoesNotComeBack) {
     show->showController->showMetadata->artist = QString();
     ASSERT_TRUE(storeShow(show, url, HYDocument::Save));
     EXPECT_EQ(stored(path)["documentState"].toMap()["showController"].toMap()["showMetadata"].toMap().keys(),
-              (QStringList{"future", "title"}));
+              QStringList("future"));
     EXPECT_FALSE(stored(path)["com.marbeck.document.audiograph"].toMap().contains("HYAudioGraphOutputVolume"));
 }
 
@@ -446,7 +446,7 @@ TEST_F(Saving, AFilmOnItsWayIsNamedByItsOriginalUntilItIsIn) {
     EXPECT_EQ(entry()["referenceMode"], 1);
     EXPECT_EQ(readFile(copy).valueOr({}), readFile(card.nearPath("film.png")).valueOr("none"));
     const QVariantMap written = stored(path)["documentState"].toMap()["showController"].toMap();
-    EXPECT_EQ(written["showMetadata"].toMap()["title"], "News") << "what was changed since is not in it";
+    EXPECT_FALSE(written["showMetadata"].toMap().contains("title")) << "what was changed since is not in it";
     EXPECT_EQ(asked.size(), 1);
 }
 
@@ -879,16 +879,33 @@ TEST_F(Saving, AShowStaysWhereItIsWhenItsDiskWasPulledOut) {
 }
 
 TEST_F(Saving, AShowIsCalledAsItsPackageUnlessItHasANameOfItsOwn) {
-    const auto show = newsShow();
-    auto& title = show->showController->showMetadata->title;
-    const auto saveAs = [&](const QString& name) {
-        return bool(storeShow(show, QUrl::fromLocalFile(folder.filePath(name + ".hyshow")), HYDocument::SaveAs));
+    const auto pathOf = [&](const QString& name) { return folder.filePath(name + ".hyshow"); };
+    const auto titleOf = [](const Ref<HYDocument>& show) {
+        return show->showController->showMetadata->displayShowTitle();
     };
-    title = QString();
-    EXPECT_TRUE(saveAs("First") && title() == "First");
-    EXPECT_TRUE(saveAs("Second") && title() == "Second");
-    title = "Evening";
-    EXPECT_TRUE(saveAs("Third") && title() == "Evening");
+    const auto titleAfterSaveAs = [&](const Ref<HYDocument>& show, const QString& name) {
+        EXPECT_TRUE(storeShow(show, QUrl::fromLocalFile(pathOf(name)), HYDocument::SaveAs));
+        return titleOf(show);
+    };
+    storeNewsShow();
+    // Before 29 December 2026 each show has stored its package's name.
+    editStored([](QVariantMap& document) {
+        QVariantMap state = document["documentState"].toMap(), controller = state["showController"].toMap();
+        controller["showMetadata"] = QVariantMap{{"title", "News"}};
+        state["showController"] = controller;
+        document["documentState"] = state;
+    });
+    const auto older = open(path);
+    ASSERT_TRUE(moveItem(path, pathOf("Renamed")));
+    EXPECT_TRUE(spinUntil([&] { return titleOf(older) == "Renamed"; }));
+    EXPECT_EQ(titleAfterSaveAs(older, "First"), "First");
+    ASSERT_TRUE(copyItem(pathOf("First"), pathOf("Copied")));
+    const auto copied = open(pathOf("Copied"));
+    EXPECT_EQ(titleOf(copied), "Copied");
+    copied->showController->showMetadata->title = "Evening";
+    EXPECT_EQ(titleAfterSaveAs(copied, "Second"), "Evening");
+    copied->close();
+    EXPECT_EQ(titleOf(open(pathOf("Second"))), "Evening");
 }
 
 TEST_F(Saving, WithoutLinksOnlyNewMediaAreCopied) {
