@@ -201,13 +201,14 @@ void ShowCommands::showDidEnd() {
 
 void ShowCommands::validateShowStart() {
     Alert::withdraw(warning_); // that of an earlier start
-    if (UserDefaults::standard().boolValue(SuppressWarningKey)) return;
     const auto show = openShow();
     const auto error =
-        validateShowStartFor(show->outputDestinationManager->toArray(), ShowTroubles::beforeOutputs(*show));
+        validateShowStartFor(show->outputDestinationManager->toArray(), ShowTroubles::beforeOutputs(*show),
+                             UserDefaults::standard().boolValue(SuppressWarningKey));
     if (!error) return;
     Alert alert(error->title, error->reason + "\n\n" + error->recoverySuggestion);
-    alert.showsSuppressionButton = true;
+    alert.showsSuppressionButton = error->isOfChoice;
+    alert.suppressionTitle = "Do not tell again what is not set to start with the show";
     warning_ = alert.beginSheet(nullptr, [](int, bool isSuppressed) {
         if (!isSuppressed) return;
         UserDefaults::standard().setValue(SuppressWarningKey, true);

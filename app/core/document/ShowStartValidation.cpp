@@ -14,8 +14,9 @@ QString text(const char* key) {
 } // namespace
 
 std::optional<ShowStartValidationError> validateShowStartFor(const QList<Ref<HYOutputDestination>>& outputs,
-                                                             NamedTroubles isWrong) {
+                                                             NamedTroubles isWrong, bool knowsChoice) {
     QString absent, wrong;
+    bool isOfChoice = false;
     const QStringList titles = titlesApart(outputs);
     for (qsizetype index = 0; index < outputs.size(); ++index) {
         const auto& output = outputs[index];
@@ -24,7 +25,9 @@ std::optional<ShowStartValidationError> validateShowStartFor(const QList<Ref<HYO
         const bool willRun = isRunning || (startsWithShow && output->verifyStartConditions());
         Trouble missing = startsWithShow && !willRun ? output->settings->missing() : Trouble();
         if (missing.text == HYOutputDestinationSettings::notSetUp) missing = output->troubles->gravest();
+        if (isProducer && !willRun && !startsWithShow && knowsChoice) continue;
         if (isProducer && !willRun) {
+            isOfChoice |= !startsWithShow;
             absent += QStringLiteral("\n• \"%1\"%2")
                           .arg(titles[index],
                                text(startsWithShow ? "OutputDestinationNotProperlySetupFailureReason"
@@ -45,16 +48,16 @@ std::optional<ShowStartValidationError> validateShowStartFor(const QList<Ref<HYO
         if (!one.trouble.advice.isEmpty()) wrong += (one.trouble.text.endsWith(u'.') ? " " : ". ") + one.trouble.advice;
     }
     const QString alsoWrong = wrong.isEmpty() ? wrong : "\n\n" + text("TroublesFailureReason") + wrong;
-    if (outputs.isEmpty())
+    if (outputs.isEmpty() && !knowsChoice)
         return ShowStartValidationError{text("ErrorTitle"), text("NoOutputDestinationAddedFailureReason") + alsoWrong,
-                                        text("NoOutputDestinationAddedErrorRecoverySuggestion")};
+                                        text("NoOutputDestinationAddedErrorRecoverySuggestion"), true};
     if (absent.isEmpty() && wrong.isEmpty()) return std::nullopt;
     if (absent.isEmpty())
         return ShowStartValidationError{text("TroublesErrorTitle"), text("TroublesFailureReason") + wrong,
                                         text("TroublesErrorRecoverySuggestion")};
     return ShowStartValidationError{text("ErrorTitle"),
                                     text("OutputDestinationMultipleIssuesFailureReason") + absent + alsoWrong,
-                                    text("OutputDestinationMultipleIssuesRecoverySuggestion")};
+                                    text("OutputDestinationMultipleIssuesRecoverySuggestion"), isOfChoice};
 }
 
 } // namespace vela

@@ -161,7 +161,8 @@ TEST_F(Commands, TheWarningNamesWhatWillNotStartUntilItIsSuppressed) {
     EXPECT_TRUE(validateShowStartFor({})->reason.contains("no output destination"));
     EXPECT_FALSE(validateShowStartFor({addReel(*show, "Fine", true)}));
     addReel(*show, "Spare", false);
-    addReel(*show, "Empty", true)->settings->setValueForKey("isLoaded", false);
+    const auto empty = addReel(*show, "Empty", true);
+    empty->settings->setValueForKey("isLoaded", false);
     EXPECT_EQ(validateShowStartFor(show->outputDestinationManager->toArray())->reason,
               "These output destinations will not start:\n• \"Spare\" is not set to start with the show.\n"
               "• \"Empty\" is not set up completely.");
@@ -185,16 +186,21 @@ TEST_F(Commands, TheWarningNamesWhatWillNotStartUntilItIsSuppressed) {
     for (const auto& each : {twin, other}) each->stop(), show->outputDestinationManager->removeOutputDestination(each);
     early->stop();
 
-    int warnings = 0;
+    QStringList warnings;
     Alert::setAnswerer([&](Alert& alert) {
-        alert.isSuppressed = ++warnings == 2;
+        warnings.append(alert.informativeText);
+        alert.isSuppressed = warnings.size() == 2;
         return int(Alert::FirstButton);
     });
-    for (int round = 0; round < 3; ++round) {
+    for (int round = 0; round < 4; ++round) {
+        if (round == 3) empty->settings->setValueForKey("isLoaded", true);
         show->startShow();
         testing::hearAnswers();
     }
-    EXPECT_EQ(warnings, 2);
+    ASSERT_EQ(warnings.size(), 3);
+    EXPECT_TRUE(warnings[1].contains("Spare"));
+    EXPECT_FALSE(warnings[2].contains("Spare")) << "the user knows that one";
+    EXPECT_TRUE(warnings[2].contains("Empty")) << "and not what is wrong";
     UserDefaults::standard().remove("HYSuppressOutputDestinationNotReadyAlert");
 }
 
