@@ -6,7 +6,6 @@
 #include "app/core/rendering/templates/HYFilterTemplateRepository.h"
 #include "app/core/sources/templates/HYAnimationTemplateRepository.h"
 #include "libs/foundation/BundleInformation.h"
-#include "libs/foundation/Versions.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/Files.h"
 #include "platform/data/PropertyList.h"
@@ -20,6 +19,7 @@
 #include <QDir>
 #include <QDirIterator>
 #include <QScopeGuard>
+#include <QSysInfo>
 #include <QThread>
 #include <cerrno>
 #include <filesystem>
@@ -46,7 +46,7 @@ QVariantMap versionsAndMachine() {
     const QByteArray model = readFile("/sys/class/dmi/id/product_name").valueOr({}).trimmed();
     const double gigabytes = double(sysconf(_SC_PHYS_PAGES)) * double(sysconf(_SC_PAGESIZE)) / (1 << 30);
     QVariantMap format = versions();
-    format.insert({{"HYMacOSVersion", NMSystemVersionString()},
+    format.insert({{"HYMacOSVersion", QSysInfo::prettyProductName()},
                    {"HYProcessorCount", QThread::idealThreadCount()},
                    {"HYHardwareModel", QString::fromLatin1(model.isEmpty() ? "unknown" : model)},
                    {"HYPhysicalMemory", QString::number(gigabytes, 'f', 2) + " GB"}});

@@ -131,6 +131,7 @@ TEST_F(Saving, APackageHasItsFixedFiles) {
               "Animations Contents Document.plist Files Filters Format.plist Layers QuickLook");
     EXPECT_EQ(readFile(path + "/Contents/PkgInfo").valueOr({}), "VELAShow");
     EXPECT_EQ(readDictionaryFile(path + "/Format.plist")->value("HYDocumentFormatVersion"), "3.200");
+    EXPECT_EQ(readDictionaryFile(path + "/Format.plist")->value("HYMacOSVersion"), QSysInfo::prettyProductName());
     EXPECT_GT(QImage(path + "/QuickLook/Preview.jpg").pixelColor(160, 90).blue(), 240);
     EXPECT_EQ(QDir(path + "/Layers").entryList(QDir::Files).size(), 3);
 }
