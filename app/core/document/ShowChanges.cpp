@@ -60,9 +60,13 @@ QString differenceOfShows(const QVariant& one, const QVariant& other) {
     return a.size() == b.size() ? QString() : '/' + QString::number(std::min(a.size(), b.size()));
 }
 
-QVariantMap ShowChanges::gather() const {
+ShowContents ShowChanges::contents() const {
     const ShowPackage package(document_.fileURL().toLocalFile());
-    return ShowGatherer(document_, document_.stored(), package).gatherShow(document_.uniqueIdentifier()).propertyList;
+    return ShowGatherer(document_, document_.stored(), package).gatherShow(document_.uniqueIdentifier());
+}
+
+QVariantMap ShowChanges::gather() const {
+    return contents().propertyList;
 }
 
 void ShowChanges::setStored(std::optional<QVariantMap> propertyList) {
@@ -72,17 +76,18 @@ void ShowChanges::setStored(std::optional<QVariantMap> propertyList) {
     lookAgainAfter({});
 }
 
-bool ShowChanges::areThere() {
+bool ShowChanges::areThere(const ShowContents* gathered) {
     requireMainThread();
     if (document_.isClosed()) return false;
     const double begin = hostSeconds();
-    const QString found = stored_ ? differenceOfShows(*stored_, gather()) : QStringLiteral("");
+    const QString found =
+        stored_ ? differenceOfShows(*stored_, gathered ? gathered->propertyList : gather()) : QStringLiteral("");
     const bool areThere = !found.isNull();
     if (document_.undo->isEdited() != areThere) {
         if (areThere) velaLog(LogUndo, 3, QStringLiteral("The show differs from what is stored: ") + found);
         document_.undo->isEdited = areThere;
     }
-    lookAgainAfter(Seconds(hostSeconds() - begin));
+    if (!gathered) lookAgainAfter(Seconds(hostSeconds() - begin));
     return areThere;
 }
 

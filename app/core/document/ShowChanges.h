@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/core/document/ShowContents.h"
 #include "platform/threads/Queue.h"
 
 #include <QVariantMap>
@@ -21,9 +22,10 @@ public:
 
     // What was gathered for a save, or now. None: the show counts as edited until it is saved.
     void setStored(std::optional<QVariantMap> propertyList);
+    ShowContents contents() const;
     QVariantMap gather() const;
-    // Gathers and compares.
-    bool areThere();
+    // Gathers and compares, unless somebody has just gathered all.
+    bool areThere(const ShowContents* gathered = nullptr);
 
 private:
     void lookAgainAfter(Seconds duration);

@@ -81,11 +81,13 @@ bool isOfOldMasterMix(const QString& key) {
 // The records of now, each with what else was stored for it.
 QVariantList updatedList(const QVariant& stored, const QVariant& now, const QString& identifierKey,
                          QVariantMap (*update)(const QVariant& stored, const QVariant& now)) {
+    const auto identifierOf = [&](const QVariant& record) { return record.toMap().value(identifierKey).toString(); };
+    QHash<QString, QVariant> before;
+    for (const QVariant& record : stored.toList()) before.insert(identifierOf(record), record);
     QVariantList records = now.toList();
-    for (const QVariant& before : stored.toList())
-        for (QVariant& record : records)
-            if (record.toMap().value(identifierKey) == before.toMap().value(identifierKey))
-                record = update(before, record);
+    for (QVariant& record : records)
+        if (const auto found = before.constFind(identifierOf(record)); found != before.cend())
+            record = update(*found, record);
     return records;
 }
 

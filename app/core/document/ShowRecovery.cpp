@@ -2,7 +2,7 @@
 
 #include "app/base/files/HYFileRepository.h"
 #include "app/core/document/HYDocument.h"
-#include "app/core/document/ShowGatherer.h"
+#include "app/core/document/ShowChanges.h"
 #include "app/core/document/ShowSaver.h"
 #include "app/core/show/HYShowController.h"
 #include "platform/data/FileLooks.h"
@@ -77,10 +77,10 @@ void ShowRecovery::update() {
     // What is being saved is not safe before the save has ended. Of a kiosk that ignores its changes nobody wants a
     // copy but who doesn't wait for that.
     const ShowSaver& saver = document_.saver();
-    const bool isNeeded =
-        document_.ignoresChanges() ? saver.hasLeft() : saver.isSaving() || document_.hasUnsavedChanges();
+    std::optional<ShowContents> contents;
+    if (!document_.ignoresChanges() || saver.hasLeft()) contents = document_.changes().contents();
     const auto troubles = document_.showController->troubles();
-    if (!isNeeded)
+    if (!contents || !(saver.isSaving() || document_.changes().areThere(&*contents)))
         return queue_.async([state = state_, troubles] {
             state->remove();
             troubles->withdraw(recovery);
@@ -88,9 +88,8 @@ void ShowRecovery::update() {
     const RecoveryCopy copy{.package = ShowPackage(document_.fileURL().toLocalFile()),
                             .document = document_.fileURL(),
                             .fingerprint = document_.saver().fingerprint()};
-    auto contents = ShowGatherer(document_, document_.stored(), copy.package).gatherShow(document_.uniqueIdentifier());
     queue_.async([state = state_, files = document_.fileRepository, marks = marks_, copy,
-                  contents = std::move(contents), troubles] {
+                  contents = std::move(*contents), troubles] {
         const auto written = state->write(copy, contents);
         troubles->tell(recovery, {.text = written ? "" : "A crash would lose the latest changes",
                                   .advice = reasonOf(written.error())});
