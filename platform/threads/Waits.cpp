@@ -31,8 +31,7 @@ constexpr struct {
      "a file is to be chosen, or shown on the desktop"},
     {"pathFromRemoteControl checkWritable", "a phone or script names a file"},
     {"HYDocumentController::loadOnce isSameItem", "a show is opened, or asked for by its file"},
-    {"ShowEngine::waitUntilStopped ShowRecovery::finishWriting ShowSaver::finishWriting "
-     "NetworkSource::cleanup",
+    {"ShowEngine::waitUntilStopped ShowRecovery::finishWriting ShowSaver::finishWriting",
      "a show is closed while another one is on air"},
 };
 

@@ -33,8 +33,8 @@ const Phase& phase(LaunchSteps::Phase which) {
         // Outputs go first, so that every recording is a closed file before anything that it needs is gone.
         {"should terminate", {"StopOutputs"}},
         {"will terminate",
-         {"CloseDocuments", "EndBroadcasts", "SaveAccounts", "VirtualAudioDriverReset", "DeckLinkBrowserStop",
-          "CallRoomTLSCleanup", "WipePreferences"}},
+         {"CloseDocuments", "EndFeeds", "EndBroadcasts", "SaveAccounts", "VirtualAudioDriverReset",
+          "DeckLinkBrowserStop", "CallRoomTLSCleanup", "WipePreferences"}},
     };
     return phases[which];
 }

@@ -1,5 +1,6 @@
 #include "app/kinds/network/NetworkSource.h"
 
+#include "app/base/shell/LaunchSteps.h"
 #include "app/base/shell/events/SecretTrouble.h"
 #include "app/core/audio/inputs/InputSubgraphs.h"
 #include "app/core/rendering/NMVideoFrame.h"
@@ -13,7 +14,6 @@
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
-#include "platform/threads/Waits.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/FilePanels.h"
 
@@ -27,6 +27,17 @@ namespace {
 constexpr int logLength = 1000, longestLine = 1000;
 constexpr double retryInterval = 2;       // s
 constexpr double longestWaitForVideo = 3; // s behind the first sound
+
+std::atomic<int> runs = 0; // that have not ended
+
+// For a program that ends: one that looks up a name can't be stopped.
+void finishRuns() {
+    constexpr double patience = 0.5;
+    for (const double end = hostSeconds() + patience; runs > 0 && hostSeconds() < end;)
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+}
+
+const bool provided = LaunchSteps::provide("EndFeeds", finishRuns);
 
 bool isForeign(const Error& missingSecrets) {
     return missingSecrets.is(SecretErrorDomain, SecretNotFound);
@@ -72,12 +83,6 @@ void NetworkSource::cleanup() {
     observations_.clear();
     disconnect();
     AudibleSource::cleanup();
-    std::unique_lock lock(mutex_);
-    const std::future<void> end = std::move(lastEnd_);
-    lock.unlock();
-    constexpr Seconds patience(0.5); // the program may be about to end
-    mayWait(patience);
-    if (end.valid()) end.wait_for(patience);
 }
 
 MediaTime NetworkSource::expectedFrameRate() const {
@@ -173,20 +178,17 @@ void NetworkSource::update(bool isAnew) {
     }
     if (run_ || !isWanted) return;
     run_ = std::make_shared<Run>(weakOf(this));
-    const auto ended = std::make_shared<std::promise<void>>();
-    lastEnd_ = ended->get_future();
+    ++runs;
     // After the run before, which may have the same port.
     const Error refusal = Error::describing(QStringLiteral("com.nemba.velacast.network"), 1,
                                             "This was not set up here. It runs once you have allowed it.");
     const Error missing = missingSecrets;
     const bool isLocked = missing && !isForeign(missing) && !triesWithoutSecrets_;
-    queue_.async([run = run_,
-                  attempt = isHeldBack ? refusal
-                            : isLocked ? missing
-                                       : attempt(),
-                  ended] {
+    queue_.async([run = run_, attempt = isHeldBack ? refusal
+                                        : isLocked ? missing
+                                                   : attempt()] {
         run->repeat(attempt);
-        ended->set_value();
+        --runs;
     });
 }
 

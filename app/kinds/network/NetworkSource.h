@@ -5,8 +5,6 @@
 #include "app/core/sources/SourceControls.h"
 #include "platform/threads/Queue.h"
 
-#include <future>
-
 namespace vela {
 
 struct LiveStream;
@@ -89,7 +87,6 @@ private:
     bool hasBegun_ = false, isShown_ = false;
     Wish wish_ = Wish::None;
     std::shared_ptr<Run> run_;
-    std::future<void> lastEnd_;
 };
 
 class NetworkSource::Run : public std::enable_shared_from_this<Run> {

@@ -168,11 +168,25 @@ void SourceConnections::disconnect(const Source& source) {
     });
 }
 
+void SourceConnections::fadeOut(const std::vector<Source>& sources) {
+    queue_.sync([&] {
+        std::vector<Subgraph> unused;
+        for (const auto& subgraph : subgraphs_)
+            if (std::ranges::all_of(of(subgraph),
+                                    [&](const Source& each) { return std::ranges::count(sources, each); }))
+                unused.push_back(subgraph);
+        fadeOut(unused);
+    });
+}
+
 // So that nothing clicks when they are cut off.
 void SourceConnections::fadeOut(const std::vector<Subgraph>& subgraphs) {
-    for (const auto& subgraph : subgraphs)
+    bool areHeard = false;
+    for (const auto& subgraph : subgraphs) {
+        areHeard |= engine_.matrix().matrixIOVolumeOnBus(subgraph->busNumber, MixerMatrix::Input) > 0;
         engine_.matrix().setMatrixIOVolume(0, subgraph->busNumber, MixerMatrix::Input);
-    renderer_.waitForRender();
+    }
+    if (areHeard) renderer_.waitForRender();
 }
 
 bool SourceConnections::remove(const Subgraph& subgraph) {

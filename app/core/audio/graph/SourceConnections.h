@@ -23,6 +23,8 @@ public:
     // Null when the source has no sound to give, or the engine has ended.
     Subgraph connect(const Source& source);
     void disconnect(const Source& source);
+    // Fades out those that are about to be disconnected, all together: each by itself would be waited for.
+    void fadeOut(const std::vector<Source>& sources);
     // False when the source is not connected, or muted more often than unmuted.
     bool mute(const Source& source);
     bool unmute(const Source& source);

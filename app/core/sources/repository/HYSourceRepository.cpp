@@ -4,6 +4,7 @@
 #include "app/core/show/Show.h"
 #include "app/core/sources/SourceKind.h"
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
+#include "app/core/sources/repository/LeavingSources.h"
 #include "libs/foundation/Strings.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/ThreadChecks.h"
@@ -35,6 +36,7 @@ HYSourceRepository::~HYSourceRepository() {
 void HYSourceRepository::cleanup() {
     if (cleanedUp_.exchange(true)) return; // a closed show may end on any thread
     requireMainThread();
+    if (const auto show = document()) fadeOutSources(*show, sources());
     for (const auto& source : sources()) {
         undo.unregisterUndoObserversFor(*source);
         source->cleanup();

@@ -5,6 +5,7 @@
 #include "app/core/rendering/templates/HYCompositionTemplate.h"
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
+#include "app/core/sources/repository/LeavingSources.h"
 #include "app/core/sources/repository/SourceComposition.h"
 #include "platform/threads/MainThread.h"
 #include "platform/ui/Images.h"
@@ -83,6 +84,7 @@ bool SourceUses::tryRemove(const QList<Ref<HYSource>>& sources, const Confirmati
     // Found anew: remote control and layer sets go on while the user thinks.
     for (const auto& source : sources)
         for (const HYSourceUse& use : uses(source)) use.unuse();
+    if (const auto show = repository_.document()) fadeOutSources(*show, sources);
     for (const auto& source : sources) repository_.removeSource(source);
     repository_.groups.endUpdates();
     return true;

@@ -3,6 +3,7 @@
 #include "app/core/audio/inputs/HYAudioSubgraph.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/AudibleSource.h"
+#include "app/core/sources/repository/LeavingSources.h"
 #include "platform/object/ListController.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/testing/Testing.h"
@@ -92,6 +93,24 @@ TEST_F(AudibleSourceTest, LayersAreHeardWheneverItIsConnected) {
         EXPECT_TRUE(show->audioMixer->sources().all().empty());
         EXPECT_EQ(source->levelMeterAverage().peak.own[0], -INFINITY);
     }
+}
+
+// As when one show closes while another one is on air.
+TEST_F(AudibleSourceTest, ManyThatLeaveTogetherAreWaitedForOnce) {
+    const auto timeToLeave = [&](bool together) {
+        QList<Ref<HYSource>> leaving;
+        for (int i = 0; i < 30; ++i) {
+            const auto microphone = make<Microphone>(show);
+            microphone->connectToMixer();
+            leaving.append(microphone);
+        }
+        const double begin = hostSeconds();
+        if (together) fadeOutSources(*show, leaving);
+        for (const auto& each : leaving) each->cleanup();
+        return hostSeconds() - begin;
+    };
+    EXPECT_LT(timeToLeave(true), timeToLeave(false) / 3);
+    EXPECT_TRUE(show->audioMixer->sources().all().empty());
 }
 
 TEST_F(AudibleSourceTest, GainWaitsWhileItIsOffAndSurvivesSaving) {
