@@ -27,7 +27,9 @@ QString reasonOf(const Error& error) {
 } // namespace
 
 struct ShowRecovery::State {
-    std::atomic<bool> isThere = false; // the only one that others read
+    std::mutex mutex;
+    Block wish;                        // guarded by it
+    std::atomic<bool> isThere = false; // the only one that others read without it
     QString folder;                    // empty without a copy
     std::optional<WorkingFolderClaim> claim;
     QVariantMap written;
@@ -81,20 +83,34 @@ void ShowRecovery::update() {
     if (!document_.ignoresChanges() || saver.hasLeft()) contents = document_.changes().contents();
     const auto troubles = document_.showController->troubles();
     if (!contents || !(saver.isSaving() || document_.changes().areThere(&*contents)))
-        return queue_.async([state = state_, troubles] {
+        return setWish([state = state_.get(), troubles] {
             state->remove();
             troubles->withdraw(recovery);
         });
     const RecoveryCopy copy{.package = ShowPackage(document_.fileURL().toLocalFile()),
                             .document = document_.fileURL(),
                             .fingerprint = document_.saver().fingerprint()};
-    queue_.async([state = state_, files = document_.fileRepository, marks = marks_, copy,
-                  contents = std::move(*contents), troubles] {
+    setWish([state = state_.get(), files = document_.fileRepository, marks = marks_, copy,
+             contents = std::move(*contents), troubles] {
         const auto written = state->write(copy, contents);
         troubles->tell(recovery, {.text = written ? "" : "A crash would lose the latest changes",
                                   .advice = reasonOf(written.error())});
         if (!written) return velaLog(LogSaving, 1, "No recovery copy: " + written.error().localizedDescription());
         marks.async([files, folder = state->folder] { files->keepCopiesFor(folder); });
+    });
+}
+
+void ShowRecovery::setWish(Block wish) {
+    {
+        std::lock_guard lock(state_->mutex);
+        std::swap(state_->wish, wish);
+    }
+    if (wish) return; // who was to carry that one out takes the new one
+    queue_.async([state = state_] {
+        std::unique_lock lock(state->mutex);
+        const Block wanted = std::exchange(state->wish, {});
+        lock.unlock();
+        wanted();
     });
 }
 
@@ -116,7 +132,7 @@ void ShowRecovery::keepLast() {
 
 bool ShowRecovery::end() {
     timer_ = {};
-    if (!isKept_) queue_.async([state = state_] { state->remove(); });
+    if (!isKept_) setWish([state = state_.get()] { state->remove(); });
     finishWriting();
     return isKept_ && state_->isThere; // it may have been saved since
 }

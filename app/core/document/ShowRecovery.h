@@ -31,6 +31,8 @@ public:
 
 private:
     struct State;
+    // Has the copy written or removed. Only the latest wish counts, as others would pile up while the disk hangs.
+    void setWish(Block wish);
     void finishWriting() const;
 
     HYDocument& document_;
