@@ -178,6 +178,7 @@ QMap<QString, QString> HYFileReferenceSource::undoablePropertiesAndActionNames()
     auto names = AudibleSource::undoablePropertiesAndActionNames();
     names["name"] = "UndoActionSourceName";
     names[modeKey] = "UndoActionFileReferenceSourceFileRefererenceMode";
+    names[fileReferenceKey] = "UndoActionFileReferenceSourceFile";
     return names;
 }
 

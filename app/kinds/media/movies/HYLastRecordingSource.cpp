@@ -48,6 +48,13 @@ void HYLastRecordingSource::cleanup() {
     emptyObservations_.clear();
 }
 
+// Nobody chooses the file.
+QMap<QString, QString> HYLastRecordingSource::undoablePropertiesAndActionNames() const {
+    auto names = HYMoviePlayerSource::undoablePropertiesAndActionNames();
+    names.remove("fileReference");
+    return names;
+}
+
 QVariantMap HYLastRecordingSource::dictionaryRepresentation() const {
     QVariantMap dictionary = HYMoviePlayerSource::dictionaryRepresentation();
     dictionary.remove("fileReference");

@@ -14,6 +14,7 @@ public:
     QString sortKeyLevel1() const override { return QStringLiteral("G"); }
     QVariantMap dictionaryRepresentation() const override;
     QVariantMap pasteboardPropertyList() const override { return dictionaryRepresentation(); }
+    QMap<QString, QString> undoablePropertiesAndActionNames() const override;
 
 protected:
     void setup() override;

@@ -246,6 +246,11 @@ TEST_F(Editors, FileIsCopiedOrRelocated) {
     EXPECT_TRUE(spinUntil([&] { return source->image().width() == 20; }));
     EXPECT_EQ(source->fileReference()->referenceMode(), HYFileReferenceModeCopiedIntoDocument);
     EXPECT_EQ(settings->view()->findChild<FormRow*>()->error(), "");
+    EXPECT_EQ(lastStep(), "a File");
+    undo->undo();
+    EXPECT_TRUE(spinUntil([&] { return source->image().width() == 64; }));
+    undo->redo();
+    EXPECT_TRUE(spinUntil([&] { return source->image().width() == 20; }));
 }
 
 TEST_F(Editors, FileThatIsBackIsReloaded) {
