@@ -4,7 +4,9 @@
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/audio/mixes/HYAudioMixConfiguration.h"
+#include "app/core/document/HYDocumentController.h"
 #include "app/core/outputs/providers/HYAudioProvider.h"
+#include "app/core/outputs/providers/MixDeletion.h"
 #include "app/window/mixer/HYAudioControl.h"
 #include "app/window/mixer/HYAudioMixConfigurationManagerWindowController.h"
 #include "app/window/mixer/MixLevels.h"
@@ -239,7 +241,7 @@ void HYAudioMixChooserViewController::renameSelectedAudioMix() {
 void HYAudioMixChooserViewController::deleteSelectedAudioMix() {
     const auto mix = selectedConfiguration();
     if (!mix) return;
-    if (!HYAudioProvider::isInUse(*mix)) return deleteMix(mix);
+    if (HYAudioProvider::usersOf(*mix).isEmpty()) return deleteMix(mix);
     Alert alert(QStringLiteral("An output uses “%1”.").arg(mix->title()),
                 "Without it, the output takes the program mix.", {"Cancel", "Delete"});
     alert.show([weak = weakOf(this), mix](int answer) {
@@ -249,8 +251,9 @@ void HYAudioMixChooserViewController::deleteSelectedAudioMix() {
 }
 
 void HYAudioMixChooserViewController::deleteMix(const Ref<HYAudioMixConfiguration>& mix) {
-    const auto engine = audioEngine.lock();
-    if (!engine || !engine->destroyMixConfiguration(mix)) return;
+    const auto shows = HYDocumentController::sharedDocumentController().documents();
+    const auto show = std::ranges::find(shows, audioEngine.lock(), [](const auto& each) { return each->audioMixer; });
+    if (show == shows.end() || !vela::deleteMix(*show, mix)) return;
     for (QWidget* window : windowsWithIdentifier(mix->identifier)) window->close();
     updateAudioMixMenu();
 }

@@ -31,13 +31,15 @@ HYAudioProvider::HYAudioProvider(const Ref<Show>& document, const Ref<HYAudioMix
 
 void HYAudioProvider::setup() {
     if (mixMinus) mixMinus->title = QStringLiteral("Program Mix (Mix-Minus)");
-    selectAudioMix(mixMinus ? mixMinus->mixID() : 0);
+    selectUsualMix();
     allProviders().add(refOf(this));
 }
 
-bool HYAudioProvider::isInUse(const HYAudioMixConfiguration& mix) {
-    return std::ranges::any_of(allProviders().all(),
-                               [&](const auto& each) { return each->mixConfiguration().get() == &mix; });
+QList<Ref<HYAudioProvider>> HYAudioProvider::usersOf(const HYAudioMixConfiguration& mix) {
+    QList<Ref<HYAudioProvider>> users;
+    for (const auto& each : allProviders().all())
+        if (each->mixConfiguration().get() == &mix) users.append(each);
+    return users;
 }
 
 Ref<HYAudioGraph> HYAudioProvider::audioEngine() const {
@@ -168,7 +170,7 @@ void HYAudioProvider::follow(const Ref<HYAudioMixConfiguration>& mix) {
 void HYAudioProvider::mixWasDeleted() {
     const bool wasChosen = !isMissing();
     lookUp();
-    if (wasChosen && isMissing()) selectAudioMix(mixMinus ? mixMinus->mixID() : 0);
+    if (wasChosen && isMissing()) selectUsualMix();
 }
 
 // ---- For the chooser

@@ -23,6 +23,7 @@ public:
     explicit HYAudioProvider(const Ref<Show>& document, const Ref<HYAudioMixConfiguration>& mixMinus = nullptr);
 
     void selectAudioMix(uint32_t mix);
+    void selectUsualMix() { selectAudioMix(mixMinus ? mixMinus->mixID() : 0); }
     void selectSoloSource(const QString& identifier);
     // For the user's choices: what `change` chooses can be undone.
     void changeWithUndo(const std::function<void()>& change);
@@ -50,8 +51,8 @@ public:
     // For the chooser.
     static bool isOfferedAlone(const HYSource& source);
     bool allowsDeletion(uint32_t mix) const;
-    // Whether any provider plays it.
-    static bool isInUse(const HYAudioMixConfiguration& mix);
+    // Those that play it.
+    static QList<Ref<HYAudioProvider>> usersOf(const HYAudioMixConfiguration& mix);
 
     // While it is started, a source that is played alone has the tally of the program.
     void startAudioProvider();

@@ -239,6 +239,7 @@ TEST_F(OutputList, MixesAreMadeRenamedAndDeleted) {
         endTurn();
         EXPECT_EQ(chosen("audioMix"), "Guests");
     }
+    const QVariant rows = mix->dictionaryRepresentation()["layerRepresentations"];
     for (const auto answer : {Alert::FirstButton, Alert::SecondButton}) {
         EXPECT_EQ(output->audioProvider()->mixConfiguration(), mix);
         Alert::setAnswerer([&](Alert&) { return answer; });
@@ -247,6 +248,14 @@ TEST_F(OutputList, MixesAreMadeRenamedAndDeleted) {
     }
     EXPECT_EQ(find<PopUpButton>("audioMix", window)->currentText().toStdString(), "Program Mix");
     EXPECT_TRUE(eventually([&] { return chosen("audioMix") == "Program Mix"; }));
+    show->undoManager()->undo();
+    const auto again = output->audioProvider()->mixConfiguration();
+    EXPECT_EQ(again->title(), "Guests");
+    EXPECT_EQ(again->dictionaryRepresentation()["layerRepresentations"], rows);
+    show->undoManager()->redo();
+    EXPECT_TRUE(output->audioProvider()->mixConfiguration()->isMasterMixConfiguration());
+    show->undoManager()->undo();
+    EXPECT_EQ(output->audioProvider()->mixConfiguration()->title(), "Guests");
     show->close();
     EXPECT_TRUE(eventually([&] { return !window->isVisible(); }));
 }
