@@ -630,6 +630,28 @@ TEST_F(Saving, AShowThatWasMovedAwayDoesNotComeBackWithNothingButItsFilm) {
     EXPECT_EQ(QDir(path + "/Files").entryList(QDir::Files).size(), 3);
 }
 
+// In the file manager, before the show has looked for its package again or after.
+TEST_F(Saving, AFilmComesIntoAShowThatIsRenamedWhileItIsCopied) {
+    const QString later = folder.filePath("Later.hyshow");
+    for (const bool isSeenBefore : {false, true}) {
+        SCOPED_TRACE(isSeenBefore);
+        storeNewsShow();
+        const auto show = open(path);
+        const auto file = saveWithFilm(show, folder.filePath("film.png"));
+        ASSERT_TRUE(moveItem(path, later));
+        const auto isSeen = [&] { return show->fileURL().toLocalFile() == later; };
+        EXPECT_TRUE(!isSeenBefore || spinUntil(isSeen));
+        mayFlush = true;
+        EXPECT_TRUE(spinUntil([&] { return isSeen() && !show->saver().isSaving(); }, 30000));
+        const QString copy = later + "/Files/" + file->filenameInBundle();
+        EXPECT_EQ(readFile(copy).valueOr("none"), "the film");
+        EXPECT_EQ(placeIn(later, *file), copy);
+        EXPECT_EQ(asked, QStringList());
+        show->close();
+        ASSERT_TRUE(removeItem(later));
+    }
+}
+
 // As on a stick that has room for all but the film.
 TEST_F(Saving, AShowWhoseFilmDoesNotFitIsNotSaved) {
     const SilentVolume card;
