@@ -161,11 +161,13 @@ Held<::SecretService> connection(Failure& failure) {
                                                  : nullptr);
 }
 
-// The first item of that name, if there is one; unlocked, if that takes no question.
-Held<SecretItem> itemOf(::SecretService& keeper, const SecretService::Name& name, Failure& failure) {
-    GList* const items = secret_service_search_sync(
-        &keeper, &schema, Attributes(name), SecretSearchFlags(SECRET_SEARCH_UNLOCK | SECRET_SEARCH_LOAD_SECRETS),
-        failure.patience(), failure.place());
+// The first item of that name, if there is one.
+Held<SecretItem> itemOf(::SecretService& keeper, const SecretService::Name& name, Failure& failure,
+                        bool triesToUnlock = true) {
+    const int unlock = triesToUnlock ? SECRET_SEARCH_UNLOCK : SECRET_SEARCH_NONE;
+    GList* const items = secret_service_search_sync(&keeper, &schema, Attributes(name),
+                                                    SecretSearchFlags(unlock | SECRET_SEARCH_LOAD_SECRETS),
+                                                    failure.patience(), failure.place());
     Held<SecretItem> first(items ? SECRET_ITEM(g_object_ref(items->data)) : nullptr);
     g_list_free_full(items, g_object_unref);
     return first;
@@ -199,11 +201,11 @@ Result<void> SecretService::set(const Name& name, const QByteArray& secret) {
     return isStored ? Result<void>() : failure.error();
 }
 
-Result<QByteArray> SecretService::get(const Name& name) const {
+Result<QByteArray> SecretService::get(const Name& name, bool triesToUnlock) const {
     Failure failure;
     const auto keeper = connection(failure);
     if (!keeper) return failure.error();
-    const auto item = itemOf(*keeper, name, failure);
+    const auto item = itemOf(*keeper, name, failure, triesToUnlock);
     if (failure.happened()) return failure.error();
     if (!item) return notFound();
     SecretValue* const value = secret_item_get_secret(item.get());

@@ -21,7 +21,8 @@ public:
 
     Result<void> set(const Name& name, const QByteArray& secret);
     // SecretNotFound when there is none, as `remove` has it. Some services hide what is locked: ask `isLocked`, too.
-    Result<QByteArray> get(const Name& name) const;
+    // Unlocks it if that takes no question; whoever asks again and again does not try, as services keep each try.
+    Result<QByteArray> get(const Name& name, bool triesToUnlock = true) const;
     Result<void> remove(const Name& name);
     // Whether the place for new secrets is locked.
     bool isLocked() const;

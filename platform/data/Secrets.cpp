@@ -93,9 +93,9 @@ private:
     static Error unavailable() { return {SecretErrorDomain, SecretsNotAvailable}; }
 
     // SecretNotFound only when it is sure that the service has none.
-    Result<QByteArray> fromService(const Name& name) const {
+    Result<QByteArray> fromService(const Name& name, bool triesToUnlock = true) const {
         if (!service_) return Error(SecretErrorDomain, SecretNotFound);
-        auto kept = service_->get(name);
+        auto kept = service_->get(name, triesToUnlock);
         if (kept && !isNoted(name)) (void)file_.set(noteOf(name.service), name.account, {}); // the notes were lost
         if (kept) return kept;
         if (isMissing(kept.error()) && isNoted(name) && service_->isLocked()) kept = SecretService::lockedError();
@@ -117,7 +117,7 @@ private:
         lock.unlock();
         bool hasOpened = false;
         for (const Name& name : before) { // those that are still locked are noted again
-            const auto kept = fromService(name);
+            const auto kept = fromService(name, false);
             hasOpened |= kept || isMissing(kept.error());
         }
         lock.lock();
