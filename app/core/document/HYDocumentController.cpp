@@ -64,6 +64,13 @@ void prepareWindows(HYDocument& document) {
     for (const auto& attachment : document.attachments()) attachment->prepareWindows();
 }
 
+// Each kind of what is kept for a show finds its own.
+void takeOver(const HYDocument& fresh, const HYDocument& before) {
+    for (const auto& own : fresh.attachments())
+        for (const auto& former : before.attachments())
+            if (typeid(*own) == typeid(*former)) own->takeOver(*former);
+}
+
 void reportOpened(const HYDocument& document, int documentCount) {
     const QSize size = document.videoSize();
     HYDiagnostics::shared().reportEventWithName(
@@ -335,6 +342,7 @@ void HYDocumentController::replaceDocument(const Ref<HYDocument>& document, Ask 
     const auto adopt = [=, this](const Ref<HYDocument>& fresh) {
         const auto there = old.lock();
         if (there && !there->isClosed() && !agreement->covers(*there)) return fresh->cleanup();
+        if (there) takeOver(*fresh, *there);
         if (there) there->close();
         run(fresh, true);
     };

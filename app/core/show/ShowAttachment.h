@@ -23,6 +23,8 @@ public:
     virtual void read(const QVariantMap& /*document*/) {}
     // Sets its own keys. Those that it leaves alone keep what was read.
     virtual void write(QVariantMap& /*document*/, bool /*isTemplate*/) const {}
+    // The show takes the place of another, as after "Revert to Saved"; what that one had is still open.
+    virtual void takeOver(ShowAttachment& /*before*/) {}
     // The user is about to see the show, which does not run yet: a turn of the main thread for what takes long to make.
     virtual void prepareWindows() {}
     // The show has begun to run.

@@ -57,6 +57,22 @@ void CommentStore::setup() {
         dispatch_async_to_main_if_needed);
 }
 
+// With their stars. Compositions know them, so none is new.
+void CommentStore::takeOver(ShowAttachment& before) {
+    const auto& former = static_cast<const CommentStore&>(before);
+    const auto own = comments();
+    comments = former.comments();
+    commentsByHash_ = former.commentsByHash_;
+    untold_ = former.untold_;
+    toldAt_ = former.toldAt_;
+    receivedAt_ = former.receivedAt_;
+    lastReceived_ = former.lastReceived_;
+    total_ = former.total_;
+    feedShow(HYProtocolInputLatestComments);
+    switchLive(former.liveComment());
+    addComments({own.rbegin(), own.rend()});
+}
+
 void CommentStore::cleanup() {
     layersObservation_.reset();
     untold_.clear();

@@ -14,6 +14,7 @@ class HYVideoLayer;
 class CommentStore : public ShowAttachment {
 public:
     using ShowAttachment::ShowAttachment;
+    void takeOver(ShowAttachment& before) override;
     void cleanup() override;
 
     // The one that came last is first; no two are equal. Both are only read.

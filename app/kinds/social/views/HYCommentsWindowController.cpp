@@ -15,10 +15,20 @@ namespace {
 
 struct CommentsWindow : ShowAttachment {
     using ShowAttachment::ShowAttachment;
+    void takeOver(ShowAttachment& before) override {
+        const auto& former = static_cast<const CommentsWindow&>(before).commentsWindowController;
+        wasOpen_ = former && former->isVisible();
+    }
+    void showWindows() override {
+        if (std::exchange(wasOpen_, false)) HYCommentsWindowController::showCommentsWindow(*show());
+    }
     void cleanup() override {
         if (const auto controller = std::exchange(commentsWindowController, nullptr)) controller->close();
     }
     Ref<HYCommentsWindowController> commentsWindowController;
+
+private:
+    bool wasOpen_ = false; // with the show in whose place this one comes
 };
 
 Ref<HYDocument> currentShow() {

@@ -70,6 +70,29 @@ struct CommentsWindow : DocumentTest {
 
 } // namespace
 
+TEST_F(CommentsWindow, StaysWhenTheShowIsReverted) {
+    blank()->close(); // what closing needs is made, as it is at a launch
+    ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
+    const auto first = post("First"), starred = post("Starred");
+    starred->isFavorite = true;
+    store->switchLive(first);
+    const auto reverted = await([&](auto done) { controller.revertDocument(show, done); });
+    ASSERT_TRUE(reverted);
+    const auto now = reverted->attachment<CommentStore>();
+    EXPECT_EQ(now->comments(), (QList{starred, first}));
+    EXPECT_EQ(now->liveComment(), first);
+    now->addComments(
+        {HYComment::commentWithMessage("Starred", "Ada", starred->date(), {})}); // as its chat is read again
+    endTurn();
+    EXPECT_EQ(now->comments().size(), 2);
+    const auto isOpen = [] {
+        return std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget* each) {
+            return each->isVisible() && each->windowTitle() == "Comments: News";
+        });
+    };
+    EXPECT_TRUE(spinUntil(isOpen));
+}
+
 TEST_F(CommentsWindow, OneClickPutsACommentOnAirAndOneTakesItOff) {
     EXPECT_EQ(HYCommentsWindowController::showCommentsWindow(*show), window);
     store->insertCommentsLayer();
