@@ -91,8 +91,15 @@ void DocumentWindows::read(const QVariantMap& document) {
 }
 
 void DocumentWindows::write(QVariantMap& document, bool isTemplate) const {
-    if (!windowController || !wereShown_ || isTemplate) return;
+    if (!windowController || !wereShown_) return;
     QVariantMap state = document.value(VolatileStateKey).toMap(), frames = state.value(FramesKey).toMap();
+    if (isTemplate) { // which has the multiview's arrangement alone
+        const QString key = QStringLiteral("multiView");
+        QVariantMap window = windowStateOf(state);
+        window.insert(key, windowController->volatileStateDictionaryRepresentation().value(key));
+        state.insert(WindowStateKey, window);
+        return void(document.insert(VolatileStateKey, state));
+    }
     frames.insert(MainFrameKey, storedStringFromFrameOf(windowController->window()));
     if (const QScreen* screen = QGuiApplication::primaryScreen())
         frames.insert(ScreenKey, stringFromRect(screen->geometry()));

@@ -209,6 +209,7 @@ void HYDocument::showWindows() {
     if (isCleanedUp_ || !hasDisplay()) return;
     const UndoDisabled noUndo(undo);
     for (const auto& attachment : attachments()) attachment->showWindows();
+    changes_->windowsWereShown();
 }
 
 void HYDocument::followSetting(const QString& key, void (HYDocument::*update)()) {

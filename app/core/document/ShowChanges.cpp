@@ -2,6 +2,7 @@
 
 #include "app/core/document/HYDocument.h"
 #include "app/core/document/ShowGatherer.h"
+#include "app/core/show/ShowAttachment.h"
 #include "app/core/undo/DocumentUndo.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
@@ -31,6 +32,13 @@ bool counts(const QString& key) {
                                       "DetailsViewIsDetached",
                                       "editSetting"};
     return !others.contains(key);
+}
+
+// Which sources the monitors of both multiviews show, and how. It lies among the state of the windows.
+QVariantMap arrangementIn(const QVariantMap& show) {
+    const QVariantMap windows = show.value("volatileState").toMap();
+    return {{"column", windows["windowControllerVolatileState"].toMap()["multiView"]},
+            {"panel", windows["MultiviewPanel"].toMap()["MultiviewData"]}};
 }
 
 } // namespace
@@ -71,6 +79,7 @@ QVariantMap ShowChanges::gather() const {
 
 void ShowChanges::setStored(std::optional<QVariantMap> propertyList) {
     requireMainThread();
+    if (propertyList && storedArrangement_) storedArrangement_ = arrangementIn(*propertyList);
     stored_ = std::move(propertyList);
     document_.undo->isEdited = !stored_; // also tells that it was saved
     lookAgainAfter({});
@@ -80,8 +89,7 @@ bool ShowChanges::areThere(const ShowContents* gathered) {
     requireMainThread();
     if (document_.isClosed()) return false;
     const double begin = hostSeconds();
-    const QString found =
-        stored_ ? differenceOfShows(*stored_, gathered ? gathered->propertyList : gather()) : QStringLiteral("");
+    const QString found = stored_ ? differenceFrom(gathered ? gathered->propertyList : gather()) : QStringLiteral("");
     const bool areThere = !found.isNull();
     if (document_.undo->isEdited() != areThere) {
         if (areThere) velaLog(LogUndo, 3, QStringLiteral("The show differs from what is stored: ") + found);
@@ -89,6 +97,25 @@ bool ShowChanges::areThere(const ShowContents* gathered) {
     }
     if (!gathered) lookAgainAfter(Seconds(hostSeconds() - begin));
     return areThere;
+}
+
+QString ShowChanges::differenceFrom(const QVariantMap& now) {
+    const QString found = differenceOfShows(*stored_, now);
+    if (!found.isNull() || !storedArrangement_) return found;
+    const QVariantMap arrangement = arrangementIn(now);
+    for (const QString& place : arrangement.keys()) {
+        QVariant& stored = (*storedArrangement_)[place];
+        if (!stored.isValid()) stored = arrangement[place]; // it has just been opened for the first time
+        if (stored != arrangement[place]) return QStringLiteral("/multiview/") + place;
+    }
+    return {};
+}
+
+void ShowChanges::windowsWereShown() {
+    if (storedArrangement_) return;
+    QVariantMap windows;
+    for (const auto& attachment : document_.attachments()) attachment->write(windows, false);
+    storedArrangement_ = arrangementIn(windows);
 }
 
 void ShowChanges::lookAgainAfter(Seconds duration) {

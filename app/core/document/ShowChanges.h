@@ -10,7 +10,7 @@ namespace vela {
 class HYDocument;
 
 // The way to the first difference between two shows as they are stored, such as "/layers/0/name"; null without one.
-// What changes without a hand does not count, nor does how the show is looked at.
+// What changes without a hand does not count, nor does how the show is looked at, but for the multiview.
 QString differenceOfShows(const QVariant& one, const QVariant& other);
 
 // Tells whether a show differs from what is stored of it. That is found out by gathering what a save would write, so
@@ -26,12 +26,15 @@ public:
     QVariantMap gather() const;
     // Gathers and compares, unless somebody has just gathered all.
     bool areThere(const ShowContents* gathered = nullptr);
+    // From now on the arrangement of the multiview counts, too: its window brings what is stored of that up to date.
+    void windowsWereShown();
 
 private:
+    QString differenceFrom(const QVariantMap& now);
     void lookAgainAfter(Seconds duration);
 
     HYDocument& document_;
-    std::optional<QVariantMap> stored_;
+    std::optional<QVariantMap> stored_, storedArrangement_;
     Timer nextLook_;
 };
 

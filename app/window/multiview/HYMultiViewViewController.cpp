@@ -5,6 +5,7 @@
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "app/base/uikit/controls/views/HYThemeView.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/rendering/compositions/HYProtocolRenderer.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
@@ -52,6 +53,12 @@ bool accepts(const HYOutputDestination& output) {
 Ref<HYSource> placeholderAt(Show& show, qsizetype position) {
     const auto placeholder = DocumentSources(show).placeholderSourceForLetter(QChar(char16_t(u'@' + position)));
     return placeholder ? placeholder : HYNoneVideoSource::sharedNoneSource();
+}
+
+bool isPlaceholderOf(const Ref<HYSource>& entry, qsizetype position) {
+    const auto composition = entry && entry->isPlaceholderSource() ? entry->composition() : nullptr;
+    return composition &&
+           doubleValue(composition->valueForInputKey(HYPlaceholderLetterInputKey)) == double(position - 1);
 }
 
 MenuItem* addItem(Menu& menu, const QString& title, bool isOn, Block handler, int index = -1) {
@@ -352,8 +359,11 @@ void HYMultiViewViewController::addOptions(Menu& menu, const Entry& entry) {
 // ---- What is stored with the show
 
 QVariantMap HYMultiViewViewController::dictionaryRepresentationOfVolatileState() const {
+    // Those at the end that are there by themselves come again when they are seen.
+    qsizetype count = multiviewSources_.size();
+    while (count > 1 && isPlaceholderOf(multiviewSources_[count - 1], count - 1)) --count;
     QVariantList keys;
-    for (const Entry& entry : multiviewSources_) keys.append(keyOf(entry));
+    for (const Entry& entry : multiviewSources_.first(count)) keys.append(keyOf(entry));
     QVariantMap state{{sourcesKey, keys},
                       {layoutKey, selectedMultiviewLayout()},
                       {countKey, autoLayoutSourceCount()},

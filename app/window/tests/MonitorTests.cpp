@@ -151,6 +151,28 @@ TEST_F(Monitors, UndoBringsBackWhatTheMultiviewShowed) {
     EXPECT_TRUE(shows(1, red->identifier()));
 }
 
+TEST_F(Monitors, WhatTheMultiviewShowsIsAskedAboutAndGoesIntoTemplates) {
+    const auto red = addPicture(show, "Red", {160, 90}, Qt::red);
+    show->showWindows();
+    ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
+    for (int time = 0; time < 3; ++time) { // that only is a way to look at the show
+        choose("toggleMultiView:");
+        endTurn();
+        EXPECT_FALSE(show->hasUnsavedChanges()) << time;
+    }
+    ASSERT_TRUE(spinUntil([&] { return multiview().monitors().size() == 4; }));
+    pick(1, "Red");
+    EXPECT_TRUE(show->hasUnsavedChanges());
+    const QUrl desk = QUrl::fromLocalFile(folder.filePath("Desk.hytemplate"));
+    ASSERT_TRUE(storeTemplate(show, desk, {}));
+    ASSERT_TRUE(saves(show));
+    EXPECT_FALSE(show->hasUnsavedChanges());
+
+    show = await([&](auto done) { controller.newDocumentWithTemplateURL(desk, {}, done); });
+    const QVariantMap state = multiview().dictionaryRepresentationOfVolatileState();
+    EXPECT_EQ(state["multiviewSources"].toList().value(1), red->identifier());
+}
+
 TEST_F(Monitors, PanelAndMonitorsOpenWithTheShow) {
     for (const char* action : {"showMultiviewPanel:", "showSourcesPerformanceMonitor:"}) choose(action);
     ASSERT_TRUE(storeShow(show, QUrl::fromLocalFile(path), HYDocument::SaveAs));
