@@ -193,15 +193,20 @@ bool startDetached(const QString& program, const QStringList& arguments, std::fu
     return true;
 }
 
-std::optional<QStringList> splitArguments(const QString& text) {
+std::optional<QStringList> splitArguments(const QString& text, QList<qsizetype>* ends) {
     QStringList words;
     std::optional<QString> word;
+    const auto endWord = [&](qsizetype place) {
+        if (!word) return;
+        words.append(*std::exchange(word, {}));
+        if (ends) ends->append(place);
+    };
     QChar quote;
     for (qsizetype i = 0; i < text.size(); ++i) {
         QChar c = text[i];
         const QChar next = i + 1 < text.size() ? text[i + 1] : QChar();
         if (quote.isNull() && c.isSpace()) {
-            if (word) words.append(*std::exchange(word, {}));
+            endWord(i);
             continue;
         }
         const bool escapes = c == u'\\' && !next.isNull() &&
@@ -214,7 +219,7 @@ std::optional<QStringList> splitArguments(const QString& text) {
             *word += c;
     }
     if (!quote.isNull()) return std::nullopt;
-    if (word) words.append(*word);
+    endWord(text.size());
     return words;
 }
 

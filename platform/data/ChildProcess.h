@@ -48,6 +48,7 @@ bool startDetached(const QString& program, const QStringList& arguments = {},
                    std::function<void(int status)> onEnd = {}, int errorFile = -1);
 
 // Splits a text as a shell would, by blanks, quotes and backslashes, but expands nothing. None while a quote is open.
-std::optional<QStringList> splitArguments(const QString& text);
+// `ends` gets where each argument ends in the text.
+std::optional<QStringList> splitArguments(const QString& text, QList<qsizetype>* ends = nullptr);
 
 } // namespace vela

@@ -1,6 +1,9 @@
 #include "app/kinds/network/AddressSecrets.h"
 
+#include "platform/data/ChildProcess.h"
+
 #include <QRegularExpression>
+#include <QSet>
 
 namespace vela {
 
@@ -19,9 +22,10 @@ QString replacing(const QRegularExpression& pattern, const QString& text,
     return result + text.mid(done);
 }
 
-// The scheme; the credentials, if any; the rest.
+// The scheme; the credentials, if any; the rest. Nothing in the name of a file is a secret.
 const QRegularExpression& addresses() {
-    static const QRegularExpression pattern(R"(\b([a-zA-Z][a-zA-Z0-9+]{1,15}://)(?:([^\s/'"]+)@)?([^\s'"]+))");
+    static const QRegularExpression pattern(
+        R"(\b(?!(?i:file):)([a-zA-Z][a-zA-Z0-9+]{1,15}://)(?:([^\s/'"]+)@)?([^\s'"]+))");
     return pattern;
 }
 
@@ -36,26 +40,63 @@ QString bare(const QRegularExpressionMatch& address) {
     return address.captured(1) + address.captured(3).replace(secretsInQuery(), "\\1" + hidden);
 }
 
-// Secrets that are options of ffmpeg: the name with the space behind it, and the value with its quotes.
+// Secrets that are options of ffmpeg, in what it says: the name with the space behind it, and the value with its
+// quotes.
 const QRegularExpression& secretOptions() {
     static const QRegularExpression pattern(
         R"((?<!\S)(-(?:passphrase|password|key|cryptokey|decryption_key)\s+)("[^"]*"|'[^']*'|\S+))");
     return pattern;
 }
 
+// The value of such an option in the arguments of ffmpeg.
+struct SecretValue {
+    QString option;
+    qsizetype begin, end;
+};
+
+// What stands behind an option that wants a value is that, whatever it looks like. Else a file that is to be
+// overwritten could pass for a secret, and nobody would see its name.
+QList<SecretValue> secretValuesIn(const QString& text) {
+    static const QSet<QString> secrets{"-passphrase", "-password", "-key", "-cryptokey", "-decryption_key"};
+    static const QStringList withoutValue =
+        QString("-y -n -re -an -vn -sn -dn -stdin -nostdin -stats -nostats -hide_banner -copyts -shortest -bitexact "
+                "-xerror -start_at_zero -accurate_seek -noaccurate_seek -benchmark -autorotate -noautorotate -report "
+                "-ignore_unknown")
+            .split(' ');
+    QList<SecretValue> found;
+    QList<qsizetype> ends;
+    const QStringList arguments = splitArguments(text, &ends).value_or(QStringList());
+    bool isValue = false;
+    for (qsizetype i = 0; i < arguments.size(); ++i) {
+        const QString& argument = arguments[i];
+        const bool isSecret = secrets.contains(argument) && i + 1 < arguments.size();
+        if (isSecret && (!isValue || arguments[i + 1] == hidden)) { // in older shows others are hidden, too
+            qsizetype begin = ends[i];
+            while (text[begin].isSpace()) ++begin;
+            found.append({argument, begin, ends[i + 1]});
+        }
+        isValue = !isValue && argument.size() > 1 && argument.startsWith('-') && !withoutValue.contains(argument);
+    }
+    return found;
+}
+
 // What an option belongs to: the input that it stands before.
-QString ownerOf(const QRegularExpressionMatch& option, const QString& text) {
+QString ownerOf(const SecretValue& value, const QString& text) {
     static const QRegularExpression input(R"((?<!\S)-i\s+("[^"]*"|'[^']*'|\S+))");
-    return option.captured(1).trimmed() + ' ' +
-           replacing(addresses(), input.match(text, option.capturedEnd()).captured(1), bare);
+    return value.option + ' ' + replacing(addresses(), input.match(text, value.end).captured(1), bare);
 }
 
 // `replace` gets the owner of each secret and its value, which is empty for an address without credentials.
 QString replacingSecrets(const QString& text,
                          const std::function<QString(const QString& owner, const QString& value)>& replace) {
-    const QString withOptions = replacing(secretOptions(), text, [&](const auto& option) {
-        return option.captured(1) + replace(ownerOf(option, text), option.captured(2));
-    });
+    QString withOptions;
+    qsizetype done = 0;
+    for (const SecretValue& value : secretValuesIn(text)) {
+        withOptions += text.mid(done, value.begin - done) +
+                       replace(ownerOf(value, text), text.mid(value.begin, value.end - value.begin));
+        done = value.end;
+    }
+    withOptions += text.mid(done);
     return replacing(addresses(), withOptions, [&](const auto& address) {
         const QString owner = bare(address);
         // A sign that ends the server's name would make one of what stands before the "@".

@@ -260,6 +260,18 @@ TEST_F(NetworkSources, FFmpegRunsOnceAllowedAndAtThePaceOfItsFilm) {
     EXPECT_EQ(after.putInto(bare), typed);
 }
 
+// The user agrees to what he sees.
+TEST(AddressSecrets, NoFileIsHidden) {
+    for (const char* typed : {"-i a.mp4 -passlogfile -key /home/ada/notes.txt", "-i a.mp4 x\\ -key /home/ada/notes.txt",
+                              "-i a.mp4 'x' -metadata -password /home/ada/notes.txt",
+                              "-i a.mp4 file:///home/ada/notes.txt?key=/home/ada/notes.txt"}) {
+        AddressSecrets secrets;
+        EXPECT_EQ(secrets.takeFrom(typed), typed);
+    }
+    AddressSecrets secrets;
+    EXPECT_EQ(secrets.takeFrom("-y -re -key 'a b' -f hls -key b -i x"), "-y -re -key ••• -f hls -key ••• -i x");
+}
+
 // The user agrees to an address without its login.
 TEST(AddressSecrets, ALoginLeadsToNoOtherServer) {
     for (const char* typed : {"rtsp://ada:p?a#ss@camera.test/a", "rtsp://127.0.0.1:8989?@camera.test/a",
