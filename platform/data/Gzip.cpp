@@ -7,10 +7,11 @@
 
 namespace vela {
 
+constexpr int gzipFormat = 15 + 16; // the largest window, and a gzip header
+
 Result<QByteArray> gzippedData(const QByteArray& data) {
     if (data.isEmpty()) return data;
     z_stream stream{};
-    constexpr int gzipFormat = 15 + 16; // the largest window, and a gzip header
     if (deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, gzipFormat, 8, Z_DEFAULT_STRATEGY) != Z_OK)
         return posixError(ENOMEM);
 
@@ -32,6 +33,25 @@ Result<QByteArray> gzippedData(const QByteArray& data) {
     }
     deflateEnd(&stream);
     return result == Z_STREAM_END ? Result<QByteArray>(output) : posixError(EIO);
+}
+
+Result<QByteArray> unpackedData(const QByteArray& gzipped, qsizetype most) {
+    if (gzipped.size() > std::numeric_limits<uInt>::max()) return posixError(EFBIG);
+    z_stream stream{};
+    if (inflateInit2(&stream, gzipFormat) != Z_OK) return posixError(ENOMEM);
+    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(gzipped.constData()));
+    stream.avail_in = uInt(gzipped.size());
+    QByteArray output, piece(16384, Qt::Uninitialized);
+    int result = Z_OK;
+    while (result == Z_OK && output.size() <= most) {
+        stream.next_out = reinterpret_cast<Bytef*>(piece.data());
+        stream.avail_out = uInt(piece.size());
+        result = inflate(&stream, Z_NO_FLUSH);
+        output.append(piece.constData(), piece.size() - stream.avail_out);
+    }
+    const bool isWhole = result == Z_STREAM_END && stream.avail_in == 0 && output.size() <= most;
+    inflateEnd(&stream);
+    return isWhole ? Result<QByteArray>(output) : posixError(EIO);
 }
 
 } // namespace vela

@@ -1,5 +1,7 @@
 #include "platform/graphics/PictureFile.h"
 
+#include "platform/data/Gzip.h"
+
 #include <QBuffer>
 #include <QImageReader>
 #include <QXmlStreamReader>
@@ -21,8 +23,12 @@ static bool isWholePicture(QStringView address) {
 }
 
 bool namesOtherFiles(const QByteArray& picture) {
+    constexpr qsizetype largestDrawing = 256 << 20;
     if (!isDrawing(picture)) return false;
-    QXmlStreamReader reader(picture);
+    const bool isPacked = picture.startsWith("\x1f\x8b");
+    const auto drawing = isPacked ? unpackedData(picture, largestDrawing) : Result<QByteArray>(picture);
+    if (!drawing) return true;
+    QXmlStreamReader reader(*drawing);
     while (!reader.atEnd()) {
         const auto token = reader.readNext();
         if (token == QXmlStreamReader::ProcessingInstruction &&

@@ -1,3 +1,4 @@
+#include "platform/data/Gzip.h"
 #include "platform/graphics/PictureFile.h"
 
 #include <QBuffer>
@@ -44,6 +45,8 @@ TEST(PictureFile, AStrangersDrawingShowsNoOtherFiles) {
          false},
         {"a picture within it", showing("data:image/png;base64," + bytes.toBase64()), true},
         {"red by itself", drawing("<rect width='8' height='8' fill='red'/>"), true},
+        {"another file, packed", *gzippedData(byPath), false},
+        {"red by itself, packed", *gzippedData(drawing("<rect width='8' height='8' fill='red'/>")), true},
         {"no drawing", bytes, true},
     };
     for (const auto& [name, picture, isShown] : cases) {
