@@ -1,10 +1,10 @@
 #include "app/remote/server/AccessRules.h"
 
 #include "app/remote/HYHTTPSecurityProvider.h"
-#include "app/remote/server/Guesses.h"
 #include "app/remote/server/RemoteExchange.h"
 #include "app/remote/server/Tickets.h"
 #include "platform/composition/OutsideCalls.h"
+#include "platform/net/Guesses.h"
 #include "platform/net/ThisMachine.h"
 
 #include <arpa/inet.h>
@@ -53,9 +53,17 @@ bool isFromOtherPage(const HttpServerRequest& request) {
 }
 
 // A page that guesses in the user's own browser must not be taken for the user.
-Guesser guesserOf(const HttpServerRequest& request) {
-    const QString page = isFromOtherPage(request) ? " page" : "";
-    return {request.peerAddress + page, networkOf(request.peerAddress) + page};
+Guesses::Guesser guesserOf(const HttpServerRequest& request) {
+    return Guesses::at(request.peerAddress, isFromOtherPage(request) ? " page" : "");
+}
+
+Guesses& guesses() {
+    static auto& all = *new Guesses;
+    return all;
+}
+
+QString passwordDigest() {
+    return HYHTTPSecurityProvider::shared().hashedPassword();
 }
 
 // The program, a source, or what somebody has put into the show.
@@ -83,7 +91,7 @@ Result<void> checkAccess(const HttpServerRequest& request, bool isForWebRemoteFi
     if (isForWebRemoteFile) return {};
     if (isProtected()) {
         const bool isRight = hasRightPassword(request);
-        if (hasCredential(request)) noteGuess(guesserOf(request), isRight);
+        if (hasCredential(request)) guesses().note(guesserOf(request), passwordDigest(), isRight);
         return isRight ? Result<void>() : apiError(401, "Please check your login data");
     }
     if (isFromOtherPage(request)) return apiError(403, "Other web pages may do this only when a password is set.");
@@ -93,7 +101,8 @@ Result<void> checkAccess(const HttpServerRequest& request, bool isForWebRemoteFi
 }
 
 std::optional<Seconds> waitBeforeCheck(const HttpServerRequest& request) {
-    return isProtected() && hasCredential(request) ? waitOfGuess(guesserOf(request)) : Seconds(0);
+    if (!isProtected() || !hasCredential(request)) return Seconds(0);
+    return guesses().wait(guesserOf(request), passwordDigest());
 }
 
 std::optional<HttpServerAnswer> preflightAnswer(const HttpServerRequest& request) {

@@ -1,6 +1,5 @@
 #include "RemoteTest.h"
 #include "app/core/layers/HYVideoLayerSetting.h"
-#include "app/remote/server/Guesses.h"
 #include "platform/composition/OutsideCalls.h"
 #include "platform/composition/PlugInHost.h"
 #include "platform/data/Bundle.h"
@@ -129,22 +128,6 @@ TEST_F(Access, GuessingIsSlow) {
     EXPECT_GT(hostSeconds() - begin, 0.9);
     for (int i = 0; i < 20; ++i) EXPECT_EQ(get(D + "?pw=wrong").status, 401);
     EXPECT_EQ(get(D + "?pw=guess%20me").status, 200);
-}
-
-TEST_F(Access, ManyClientsDoNotMakeOneForgotten) {
-    HYHTTPSecurityProvider::shared().password = "guess me";
-    const auto guess = [](const QString& network, int times = 1) {
-        for (int i = 0; i < times; ++i) noteGuess({network + "::5", network}, false);
-    };
-    const Guesser owner{"fd01::1", "fd01"}, guesser{"fd01::5", "fd01"};
-    noteGuess(owner, true);
-    for (int i = 0; i < 3000; ++i) {
-        if (i % 500 == 0) guess("fd01", 10);
-        guess(QString::number(i));
-    }
-    EXPECT_EQ(waitOfGuess(owner), Seconds(0));
-    EXPECT_EQ(waitOfGuess(guesser), Seconds(0)) << "its first turn";
-    EXPECT_GT(waitOfGuess(guesser), Seconds(0)) << "the owner's network is not the owner";
 }
 
 // Stands in for the browser, and tells what address it got.

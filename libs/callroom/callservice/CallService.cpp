@@ -42,12 +42,13 @@ HttpServerAnswer pageFile(const QString& folder, const QString& path) {
 void serve(Switchboard& board, const QString& pageFolder, const HttpServerRequest& request,
            const HttpResponder& responder) {
     const QString path = QString::fromLatin1(request.path);
-    if (path == CallProtocol::socketPath && request.asksForWebSocket()) return board.accept(responder);
-    if (path == CallProtocol::channelsPath && request.method == "POST") {
-        const bool isHost = board.takesHost(request.headers.value("Authorization").mid(qstrlen("Bearer ")));
-        return responder.send(isHost ? json(201, {{"id", board.ids.create()}})
-                                     : json(403, {{"reason", CallProtocol::refused}}));
-    }
+    if (path == CallProtocol::socketPath && request.asksForWebSocket()) return board.accept(request, responder);
+    if (path == CallProtocol::channelsPath && request.method == "POST")
+        return board.checkHost(
+            request.peerAddress, request.headers.value("Authorization").mid(qstrlen("Bearer ")),
+            [responder, id = board.ids.create()](bool isHost) {
+                responder.send(isHost ? json(201, {{"id", id}}) : json(403, {{"reason", CallProtocol::refused}}));
+            });
     if (request.method != "GET") return responder.send(notFound());
     if (!path.startsWith(CallProtocol::channelsPath + u'/')) return responder.send(pageFile(pageFolder, path));
     const QString callID = path.mid(CallProtocol::channelsPath.size() + 1);

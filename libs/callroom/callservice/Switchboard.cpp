@@ -19,13 +19,25 @@ void reply(const WebSocket& socket, const CallMessage& to, const char* status, c
 
 } // namespace
 
-bool Switchboard::takesHost(const QByteArray& password) const {
-    return password_.isEmpty() || isSameSecret(password, password_);
+void Switchboard::checkHost(const QString& address, const QByteArray& password, std::function<void(bool)> then) {
+    requireCurrent(queue);
+    if (password_.isEmpty()) return then(true);
+    const auto guesser = Guesses::at(address);
+    const QString right = QString::fromUtf8(password_);
+    const auto wait = guesses_.wait(guesser, right);
+    if (!wait) return then(false);
+    const auto check = [self = shared_from_this(), guesser, right, password, then = std::move(then)] {
+        const bool isRight = isSameSecret(password, self->password_);
+        if (!password.isEmpty()) self->guesses_.note(guesser, right, isRight);
+        then(isRight);
+    };
+    *wait > Seconds(0) ? queue.after(*wait, check) : check();
 }
 
-void Switchboard::accept(const HttpResponder& responder) {
+void Switchboard::accept(const HttpServerRequest& request, const HttpResponder& responder) {
     requireCurrent(queue);
     const auto caller = std::make_shared<Caller>();
+    caller->address = request.peerAddress;
     const auto self = shared_from_this();
     const auto heard = [self, caller](const QByteArray& bytes, bool isText) {
         if (caller->isDismissed) return;
@@ -54,7 +66,7 @@ bool Switchboard::hear(const CallerRef& caller, const CallMessage& message) {
         reply(caller->socket, message, "ok");
         return true;
     }
-    if (caller->callID.isEmpty()) return message.event == Protocol::join && seat(caller, message);
+    if (caller->callID.isEmpty()) return message.event == Protocol::join && hearJoin(caller, message);
 
     static const QStringList ofHost{Protocol::offer, Protocol::candidate, Protocol::hangup, Protocol::skin};
     static const QStringList ofGuest{Protocol::answer, Protocol::candidate, Protocol::hangup};
@@ -69,24 +81,37 @@ bool Switchboard::hear(const CallerRef& caller, const CallMessage& message) {
     return true;
 }
 
-bool Switchboard::seat(const CallerRef& caller, const CallMessage& join) {
+bool Switchboard::refuse(const CallerRef& caller, const CallMessage& join, const QString& reason) const {
+    reply(caller->socket, join, "error", {{"reason", reason}});
+    return false;
+}
+
+bool Switchboard::hearJoin(const CallerRef& caller, const CallMessage& join) {
     const QString role = join.payload["role"].toString(), client = join.payload["client"].toString();
     if (!join.topic.startsWith(Protocol::roomPrefix) || client.isEmpty()) return false;
     if (role != Protocol::host && role != Protocol::guest) return false;
     const QString callID = join.topic.mid(Protocol::roomPrefix.size());
     const bool isHost = role == Protocol::host;
-    const auto refuse = [&](const QString& reason) {
-        reply(caller->socket, join, "error", {{"reason", reason}});
-        return false;
-    };
-    if (!ids.knows(callID)) return refuse(Protocol::unknown);
-    if (isHost && !takesHost(join.payload["password"].toString().toUtf8())) return refuse(Protocol::refused);
+    if (!ids.knows(callID)) return refuse(caller, join, Protocol::unknown);
+    if (!isHost) return seat(caller, join, callID, false);
+    checkHost(caller->address, join.payload["password"].toString().toUtf8(),
+              [self = shared_from_this(), caller, join, callID](bool mayHost) {
+                  if (caller->isDismissed || !caller->callID.isEmpty()) return; // he did not wait for his turn
+                  const bool isSeated =
+                      mayHost ? self->seat(caller, join, callID, true) : self->refuse(caller, join, Protocol::refused);
+                  if (!isSeated) self->dismiss(caller, policyViolation);
+              });
+    return true;
+}
+
+bool Switchboard::seat(const CallerRef& caller, const CallMessage& join, const QString& callID, bool isHost) {
+    const QString client = join.payload["client"].toString();
     if (const CallerRef sitting = rooms_[callID].seat(isHost)) {
-        if (sitting->client != client) return refuse(Protocol::taken);
+        if (sitting->client != client) return refuse(caller, join, Protocol::taken);
         dismiss(sitting, normalClosure, Protocol::departed);
     }
 
-    *caller = {caller->socket, callID, client, isHost};
+    *caller = {caller->socket, caller->address, callID, client, isHost};
     Room& room = rooms_[callID];
     room.seat(isHost) = caller;
     reply(caller->socket, join, "ok");

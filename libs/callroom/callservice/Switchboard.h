@@ -3,6 +3,7 @@
 #include "libs/callroom/callprotocol/CallProtocol.h"
 #include "libs/callroom/callservice/CallIDs.h"
 #include "libs/callroom/callservice/IceServers.h"
+#include "platform/net/Guesses.h"
 #include "platform/net/HttpServer.h"
 
 #include <map>
@@ -19,14 +20,17 @@ public:
     const Queue queue{QStringLiteral("Switchboard")};
     const CallIDs ids;
 
-    bool takesHost(const QByteArray& password) const;
-    void accept(const HttpResponder& responder);
+    // Checks the password of somebody at that address who wants to be a host, at once or when it is his turn to guess.
+    // `then` hears on the queue whether it is right.
+    void checkHost(const QString& address, const QByteArray& password, std::function<void(bool isHost)> then);
+    void accept(const HttpServerRequest& request, const HttpResponder& responder);
     // Empty while the host is not there.
     QVariantMap skinOf(const QString& callID) const;
 
 private:
     struct Caller {
         WebSocket socket;
+        QString address;
         QString callID, client; // once seated
         bool isHost = false, isDismissed = false;
     };
@@ -39,13 +43,16 @@ private:
 
     // False for what the caller must not say.
     bool hear(const CallerRef& caller, const CallMessage& message);
-    bool seat(const CallerRef& caller, const CallMessage& join);
+    bool hearJoin(const CallerRef& caller, const CallMessage& join);
+    bool seat(const CallerRef& caller, const CallMessage& join, const QString& callID, bool isHost);
+    bool refuse(const CallerRef& caller, const CallMessage& join, const QString& reason) const;
     // The other seat hears `news`.
     void dismiss(CallerRef caller, int code, const QString& news = CallProtocol::hangup);
     static void tell(const CallerRef& caller, const QString& event, const QVariantMap& payload = {});
 
     const IceServers iceServers_;
-    const QByteArray password_;     // see CallService
+    const QByteArray password_; // see CallService
+    Guesses guesses_;
     std::map<QString, Room> rooms_; // in which somebody sits
 };
 

@@ -1,6 +1,7 @@
 #include "LocalCallService.h"
 #include "platform/data/Json.h"
 #include "platform/net/HttpClient.h"
+#include "platform/threads/HostClock.h"
 
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
@@ -51,6 +52,21 @@ TEST_F(CallServiceTest, OnlyWhoKnowsThePasswordMakesCallsAndHostsThem) {
         EXPECT_EQ(sendRequestAndWait(request).valueOr({}).status, isRight ? 201 : 403) << word;
         EXPECT_EQ(Caller(at, id).join("host", "h", word), isRight ? "ok" : "refused") << word;
     }
+    EXPECT_EQ(Caller(at, id).join("guest", "g"), "ok");
+}
+
+TEST_F(CallServiceTest, GuessingTheHostsPasswordIsSlow) {
+    CallService closed(ids, {.password = "boat"});
+    const QString at = QStringLiteral("http://127.0.0.1:%1").arg(closed.start(0).value());
+    const auto make = [&](const QByteArray& word) {
+        HttpRequest request{.url = CallProtocol::channelsURL(at), .method = "POST"};
+        request.headers.set("Authorization", "Bearer " + word);
+        return sendRequestAndWait(request).valueOr({}).status;
+    };
+    for (int i = 0; i < 11; ++i) EXPECT_EQ(make("oar"), 403); // from the last on one has its turn each second
+    const double begin = hostSeconds();
+    EXPECT_EQ(Caller(at, id).join("host", "h", "boat"), "ok");
+    EXPECT_GT(hostSeconds() - begin, 0.5);
     EXPECT_EQ(Caller(at, id).join("guest", "g"), "ok");
 }
 
