@@ -91,6 +91,10 @@ Result<void> PendingSignIn::listen(const QUrl& address) {
     const auto answer = [&service, path, state = state_](const HttpServerRequest& request,
                                                          const HttpResponder& responder) {
         if (request.method != "GET" || request.path != path) return responder.send(page(404, httpReason(404)));
+        // Any page may ask for this address as that of a picture. Only the user's browser itself comes from the
+        // service.
+        const QByteArray place = request.headers.value("Sec-Fetch-Dest");
+        if (!place.isEmpty() && place != "document") return responder.send(page(403, httpReason(403)));
         const QUrl url("velacast2://nmaccounts/" + service.word + "/oauth/redirect?" +
                        QString::fromUtf8(request.query));
         if (!isRedirectFor(url, service, state)) return responder.send(page(400, httpReason(400)));

@@ -83,9 +83,9 @@ Ref<NMAccount> AccountsTest::newAccount(NMWebServiceProvider provider) {
     return NMAccountFactory::shared().createAccountFor({}, std::nullopt, provider);
 }
 
-int AccountsTest::visit(const QUrl& url) {
+int AccountsTest::visit(const QUrl& url, const HttpHeaders& headers) {
     const auto status = std::make_shared<int>(-1);
-    sendRequest({.url = url}, Queue::main(),
+    sendRequest({.url = url, .headers = headers}, Queue::main(),
                 [status](Result<HttpAnswer> answer) { *status = answer ? answer->status : 0; });
     EXPECT_TRUE(spinUntil([&] { return *status >= 0; }, patience));
     return *status;

@@ -4,6 +4,7 @@
 #include "libs/accounts/NMAccountManager.h"
 #include "libs/accounts/services/NMNetworkService.h"
 #include "libs/accounts/testproviders/LocalProvider.h"
+#include "platform/net/HttpHeaders.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/testing/Testing.h"
 
@@ -26,7 +27,7 @@ protected:
     // Not signed in, not managed.
     Ref<NMAccount> newAccount(NMWebServiceProvider provider);
     // What a browser does with the address: follows redirects, while the main thread goes on. Answers the last status.
-    static int visit(const QUrl& url);
+    static int visit(const QUrl& url, const HttpHeaders& headers = {});
     // Through the pending sign-in and the browser, up to the code's being handed to the service. For Twitter, the
     // PIN's.
     void authorize(const Ref<NMAccount>& account, bool inLoginFlow = true);

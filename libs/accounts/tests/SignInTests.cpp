@@ -99,6 +99,13 @@ TEST_F(SignIn, EndsWithTheNextOneAndWithItsOwner) {
     EXPECT_EQ(visit(server(youtube).redirectURI()), 0);
 }
 
+TEST_F(SignIn, NoPageBringsAnAccountByAPicture) {
+    const auto pending = begin(youtube);
+    const QString address = server(youtube).redirectURI() + "?code=evil&state=" + PendingSignIn::state();
+    EXPECT_EQ(visit(address, {{"Sec-Fetch-Dest", "image"}}), 403);
+    EXPECT_TRUE(pending->isPending());
+}
+
 TEST_F(SignIn, DoesNotBeginWhenAnotherProgramHasThePort) {
     const LocalServer other([](const auto&, auto&) {});
     ASSERT_TRUE(writeFileAtomically(WebServices::shared().path(),
