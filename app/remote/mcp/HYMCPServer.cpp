@@ -82,7 +82,7 @@ HYMCPResponse HYMCPServer::handlePostRequest(const QByteArray& body, const Sessi
 
 HYMCPResponse HYMCPServer::handleDeleteRequest(const SessionId& sessionId) {
     std::lock_guard lock(mutex_);
-    if (sessionId) sessions_.remove(*sessionId);
+    if (sessionId) sessions_.removeOne(*sessionId);
     return {204, {}, {}};
 }
 
@@ -90,7 +90,7 @@ HYMCPResponse HYMCPServer::initialize(const QVariant& id, const QVariantMap& par
     const QString sessionId = UUIDString();
     {
         std::lock_guard lock(mutex_);
-        sessions_.insert(sessionId);
+        useSession(sessionId);
     }
     const QVariantMap capabilities{{"tools", QVariantMap{{"listChanged", false}}},
                                    {"resources", QVariantMap{{"listChanged", false}, {"subscribe", false}}},
@@ -102,9 +102,18 @@ HYMCPResponse HYMCPServer::initialize(const QVariant& id, const QVariantMap& par
          {"serverInfo", QVariantMap{{"name", "velaCast"}, {"version", applicationVersion()}}}});
 }
 
-bool HYMCPServer::hasSession(const SessionId& sessionId) const {
+bool HYMCPServer::hasSession(const SessionId& sessionId) {
     std::lock_guard lock(mutex_);
-    return sessionId && sessions_.contains(*sessionId);
+    const bool isThere = sessionId && sessions_.contains(*sessionId);
+    if (isThere) useSession(*sessionId);
+    return isThere;
+}
+
+void HYMCPServer::useSession(const QString& sessionId) {
+    constexpr int most = 100;
+    sessions_.removeOne(sessionId);
+    sessions_.append(sessionId);
+    if (sessions_.size() > most) sessions_.removeFirst();
 }
 
 } // namespace vela

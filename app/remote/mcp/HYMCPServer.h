@@ -2,13 +2,14 @@
 
 #include "app/remote/mcp/HYMCPResponse.h"
 
-#include <QSet>
+#include <QStringList>
 #include <mutex>
 
 namespace vela {
 
 // Lets AI agents steer the shows by the Model Context Protocol: one message of JSON-RPC a request, at "/mcp". A session
-// lasts until it is deleted. Called on any thread, many at once; what concerns a show waits for the main one.
+// lasts until it is deleted, or a hundred others were used since. Called on any thread, many at once; what concerns a
+// show waits for the main one.
 class HYMCPServer {
 public:
     using SessionId = std::optional<QString>;
@@ -22,10 +23,11 @@ public:
 
 private:
     HYMCPResponse initialize(const QVariant& id, const QVariantMap& params);
-    bool hasSession(const SessionId& sessionId) const;
+    bool hasSession(const SessionId& sessionId);
+    void useSession(const QString& sessionId); // with the mutex held
 
-    mutable std::mutex mutex_;
-    QSet<QString> sessions_;
+    std::mutex mutex_;
+    QStringList sessions_; // the last one was used last
 };
 
 } // namespace vela

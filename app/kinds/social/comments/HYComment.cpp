@@ -15,8 +15,8 @@ HYComment::HYComment() {
 Ref<HYComment> HYComment::commentWithMessage(const QString& message, const QString& author,
                                              const QDateTime& publishedAt, const Ref<HYSocialSourceServiceInfo>& info) {
     const auto made = make<HYComment>();
-    made->comment = message;
-    made->userName = author;
+    made->comment = message.left(LongestKeptText);
+    made->userName = author.left(LongestKeptText);
     made->date = publishedAt;
     made->socialSourceServiceInfo = info;
     return made;

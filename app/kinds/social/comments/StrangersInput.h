@@ -11,6 +11,7 @@ namespace vela {
 QUrl webAddressOrNone(const QUrl& address);
 
 inline constexpr int LongestShownComment = 500, LongestShownName = 80;
+inline constexpr int LongestKeptText = 10'000; // more than any platform lets people write
 // At most `length` characters and then an ellipsis, without control characters and towers of accents, and with only the
 // first few emoji.
 QString shownText(const QString& text, int length);
