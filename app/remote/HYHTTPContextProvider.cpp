@@ -9,7 +9,7 @@
 #include "app/core/layers/sets/HYLayerSetManager.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/rendering/compositions/HYFilter.h"
-#include "app/core/show/ShowAttachment.h"
+#include "app/core/show/ShowNumbers.h"
 #include "app/core/sources/HYSource.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/core/sources/repository/SourceAddresses.h"
@@ -17,43 +17,6 @@
 namespace vela {
 
 using Provider = HYHTTPContextProvider;
-
-namespace {
-
-// The numbers that an open show had before it was saved as another one. Scripts and surfaces hold addresses with them,
-// so they are answered until the show closes.
-class FormerIdentifiers : public ShowAttachment {
-public:
-    using ShowAttachment::ShowAttachment;
-
-    QStringList all() const {
-        std::lock_guard lock(mutex_);
-        return all_;
-    }
-
-protected:
-    void setup() override {
-        token_ = show()->observe(this, "uniqueIdentifier", Old | New, [this](const Change& change) {
-            if (!Provider::documents().contains(std::static_pointer_cast<HYDocument>(show()))) return;
-            std::lock_guard lock(mutex_);
-            all_.append(change.oldValue.toString());
-        });
-    }
-
-private:
-    mutable std::mutex mutex_;
-    QStringList all_;
-    Token token_;
-};
-
-const bool added = addShowAttachment<FormerIdentifiers>();
-
-QStringList formerIdentifiersOf(const Show& show) {
-    const auto former = show.attachment<FormerIdentifiers>();
-    return former ? former->all() : QStringList();
-}
-
-} // namespace
 
 template <typename T> static Ref<T> withIdentifier(const QList<Ref<T>>& list, const QString& identifier) {
     for (const Ref<T>& each : list)
@@ -66,11 +29,7 @@ QList<Provider::Document> Provider::documents() {
 }
 
 Provider::Document Provider::documentWithIdentifier(const QString& identifier) {
-    const auto all = documents();
-    if (const auto document = withIdentifier(all, identifier)) return document;
-    const auto found = std::ranges::find_if(
-        all, [&](const Document& each) { return formerIdentifiersOf(*each).contains(identifier); });
-    return found != all.end() ? *found : nullptr;
+    return std::dynamic_pointer_cast<HYDocument>(ShowNumbers::showFor(identifier));
 }
 
 QList<Ref<HYVideoLayer>> Provider::layersFromDocument(const Document& document) {

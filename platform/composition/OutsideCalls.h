@@ -14,12 +14,16 @@ public:
     // well. From any thread, also long after the render.
     using Report = std::function<void(const QString& name, const QString& failure)>;
 
-    // Counts for what this thread renders while it lives, and so must the report.
-    explicit OutsideCalls(bool areAllowed, const Report* report = nullptr);
+    // Turns an address as it is written into the one that is meant.
+    using Meaning = std::function<QString(const QString& address)>;
+
+    // Counts for what this thread renders while it lives, and so must the functions.
+    explicit OutsideCalls(bool areAllowed, const Report* report = nullptr, const Meaning* meaning = nullptr);
     OutsideCalls(const OutsideCalls&) = delete;
     ~OutsideCalls();
     static bool areAllowed();
     static Report report(); // does nothing where nobody wants one
+    static QString meantBy(const QString& address);
 
     // Whoever loads a picture while calls are not allowed sends this header, and keeps it in redirects: our own server
     // then gives pictures, and changes nothing.
@@ -36,6 +40,7 @@ public:
 private:
     const bool wereAllowed_;
     const Report* const reportBefore_;
+    const Meaning* const meaningBefore_;
 };
 
 // Whether patches may load pictures, from files or addresses. They may, unless whoever renders says no.

@@ -9,7 +9,7 @@
 #include "app/core/document/RecentShows.h"
 #include "app/core/document/ShowPackage.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
-#include "app/core/show/ShowAttachment.h"
+#include "app/core/show/ShowNumbers.h"
 #include "app/core/undo/DocumentUndo.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/FileLooks.h"
@@ -141,7 +141,9 @@ bool HYDocumentController::isOnAir() const {
 
 void HYDocumentController::addDocument(const Ref<HYDocument>& document) {
     requireMainThread();
-    if (!documents.contains(document)) documents_.append(document);
+    if (documents.contains(document)) return;
+    document->attachment<ShowNumbers>()->begin();
+    documents_.append(document);
 }
 
 void HYDocumentController::removeDocument(const Ref<HYDocument>& document) {
@@ -215,11 +217,6 @@ void HYDocumentController::cancelLoad(int number) {
 void HYDocumentController::run(const Ref<HYDocument>& document, bool display) {
     requireMainThread();
     reportOpened(*document, documents.size());
-    // A copy that was made in the file manager has the number of its original, by which remote control finds that one.
-    const auto hasItsNumber = [number = document->uniqueIdentifier()](const Ref<HYDocument>& other) {
-        return other->uniqueIdentifier() == number;
-    };
-    if (std::ranges::any_of(documents(), hasItsNumber)) document->uniqueIdentifier = Show::newUniqueIdentifier();
     addDocument(document);
     document->activate();
     if (display) document->showWindows();

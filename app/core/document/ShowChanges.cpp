@@ -19,6 +19,7 @@ constexpr double PauseForEach = 100; // … and so many times as long as a look 
 bool counts(const QString& key) {
     static const QSet<QString> others{"volatileState",
                                       "uniqueIdentifier",
+                                      "formerIdentifiers",
                                       "nameFallback",
                                       "deviceName",
                                       "initiallyLive",

@@ -9,6 +9,7 @@
 #include "app/core/show/HYShowController.h"
 #include "app/core/show/HYShowSettings.h"
 #include "app/core/show/Show.h"
+#include "app/core/show/ShowNumbers.h"
 #include "app/core/sources/HYSource.h"
 #include "app/core/sources/kinds/PictureWork.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
@@ -212,7 +213,12 @@ void ProgramComposer::renderLayer(const Layer& layer, Frame& frame) {
     feedFrameInputs(*layer, frame);
     setting->setValueForSignalInputKeysForType(true, *layer);
     if (frame.isClicked) layer->followHand();
-    const OutsideCalls calls(layer->mayCallAddresses(), &layer->callReport);
+    // A copy of a show has the addresses of its original, which may be on air.
+    const OutsideCalls::Meaning own = [&](const QString& address) {
+        const auto numbers = frame.show.attachment<ShowNumbers>();
+        return numbers ? numbers->ownAddress(address) : address;
+    };
+    const OutsideCalls calls(layer->mayCallAddresses(), &layer->callReport, &own);
     layer->renderAtTime(frame.canvas, frame.time, frame.frameDuration, frame.arguments);
     feedInput(*layer, HYProtocolInputCompositedLayersImage, {});
     readOutputs(*layer, *setting, frame);

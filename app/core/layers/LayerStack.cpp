@@ -7,8 +7,10 @@
 #include "app/core/layers/HotKeys.h"
 #include "app/core/layers/LayerDictionaries.h"
 #include "app/core/layers/OrderedLists.h"
+#include "app/core/layers/ValueUndoRecorder.h"
 #include "app/core/layers/templates/HYLayerTemplateRepository.h"
 #include "app/core/rendering/compositions/InputLabels.h"
+#include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
@@ -60,6 +62,8 @@ void LayerStack::setup() {
     tokens_[1] = NotificationCenter::shared().observe(
         this, HYSourceNameDidChangeNotification, nullptr,
         [this](Notification& notification) { sourceWasRenamed(notification.sender.get()); });
+    if (const auto show = show_.lock())
+        tokens_[2] = show->uniqueIdentifier.observe(this, [this](int) { tellNumberOfShow(); });
 }
 
 void LayerStack::cleanup() {
@@ -156,6 +160,15 @@ void LayerStack::sourceWasRenamed(const Object* renamed) {
     QList<Ref<HYVideoLayerSetting>> users;
     for (const Layer& layer : layers()) users += layer->layerSettingsUsingSource(*source);
     renderSettingsOnce(users);
+}
+
+void LayerStack::tellNumberOfShow() const {
+    const QString& key = HYProtocolInputDocumentIdentifier;
+    const auto show = show_.lock();
+    for (const Layer& layer : layers())
+        for (const auto& setting : layer->settings())
+            if (show && setting->inputKeys().contains(key))
+                setting->valueUndo()->withoutRecording(key, [&] { setting->setValue(show->identifier(), key); });
 }
 
 // ---- Changes

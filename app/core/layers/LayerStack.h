@@ -117,12 +117,13 @@ private:
     void post(const QString& name, const QList<Layer>& layers) const;
     void reportToDiagnostics() const;
     void sourceWasRenamed(const Object* source);
+    void tellNumberOfShow() const;
     bool isShown(const HYSource& source) const;
 
     const Weak<Show> show_;
     QMap<int, QVariant> unmadeLayers_; // by their place in the stored list; under layersManipulationLock
     std::atomic<bool> areSourcesDue_ = false;
-    Token tokens_[2];
+    Token tokens_[3];
 
     std::mutex publishing_;   // one at a time makes the next arrangement
     mutable BriefLock mutex_; // for the rest

@@ -6,7 +6,7 @@ QStringList addressesIn(const QString& list) {
     QStringList addresses;
     for (const QString& line : list.split('\n', Qt::SkipEmptyParts))
         if (const QString address = line.trimmed(); !address.isEmpty() && !address.startsWith('#'))
-            addresses.append(address);
+            addresses.append(OutsideCalls::meantBy(address));
     return addresses;
 }
 

@@ -114,6 +114,14 @@ TEST_F(Stack, ALayerComesOffAirAndWithoutTheHotKeysOfOthers) {
     for (const Layer& copy : {first, second}) EXPECT_EQ(copy->editSetting(), copy->settings()[0]);
 }
 
+TEST_F(Stack, CompositionsKnowTheNumberThatTheShowHasNow) {
+    const Layer layer = addLayer(1, {{"hyIn_DocumentIdentifier", "string"}});
+    undo->removeAllActions();
+    show->uniqueIdentifier = 77;
+    EXPECT_EQ(layer->editSetting()->valueForInputKey("hyIn_DocumentIdentifier"), "77");
+    EXPECT_FALSE(undo->canUndo());
+}
+
 TEST_F(Stack, WhatCannotBeMadeOrUnderstoodIsWrittenBack) {
     const QVariantMap unmadeSource{{"class", "NoSuchSource"}, {"identifier", "S"}};
     const auto withSource = [](QVariantMap layer, const QString& source) {

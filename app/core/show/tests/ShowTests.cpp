@@ -3,6 +3,7 @@
 #include "app/core/show/HYShowController.h"
 #include "app/core/show/HYShowMetadata.h"
 #include "app/core/show/HYShowSettings.h"
+#include "app/core/show/OutsideName.h"
 #include "app/core/show/RemoteAddresses.h"
 #include "app/core/show/Show.h"
 #include "app/core/undo/HYUndoManager.h"
@@ -25,6 +26,27 @@ const Fields linkFields{
     {.key = "latency", .apiKey = "latency", .name = "Latency", .min = 20, .max = 8000, .unit = "ms"},
     {.key = "host", .apiKey = "host", .name = "Host", .storedKey = "Host"},
     {.key = "status", .apiKey = "status", .isReadOnly = true}};
+
+TEST(OutsideNames, OfTheShowsThatWantOneTheFirstHasIt) {
+    const auto tonight = make<Show>(), next = make<Show>(), reverted = make<Show>();
+    for (const auto& show : {tonight, reverted}) show->fileURL = QUrl::fromLocalFile("/Tonight.hyshow");
+    int changes = 0;
+    auto own = std::make_unique<OutsideName>("call", tonight, [] {});
+    OutsideName other("call", next, [&] { ++changes; });
+    EXPECT_TRUE(own->isOurs());
+    EXPECT_EQ(other.nameOfHolder(), "Tonight");
+    other.take();
+    EXPECT_FALSE(own->isOurs());
+    own->take();
+
+    tonight->documentIsClosing = true;
+    own.reset();
+    own = std::make_unique<OutsideName>("call", reverted, [] {});
+    EXPECT_TRUE(own->isOurs());
+    changes = 0;
+    own.reset();
+    EXPECT_TRUE(other.isOurs() && spinUntil([&] { return changes > 0; }));
+}
 
 TEST(Fields, RemoteControlWritesOnlyWhatIsAllowed) {
     struct {
