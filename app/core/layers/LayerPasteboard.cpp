@@ -40,12 +40,16 @@ QVariantMap layerPasteboardPropertyList(const HYVideoLayer& layer) {
         if (needed.sources.contains(source->identifier())) shown.append(source->identifier());
     QVariantList files;
     for (const auto& setting : layer.settings()) files += filesForPasteboard(*setting);
-    QVariantMap item{{"Document", show->layers->number},
-                     {"DehydratedLayer", dried},
+    QVariantMap item{{"DehydratedLayer", dried},
                      {"DehydratedSources", DocumentSources(*show).pasteboardPropertyLists(shown)}};
     if (!files.isEmpty()) item[inputFilesKey] = files;
     if (const QUrl url = show->fileURL(); !url.isEmpty()) item["DocumentPath"] = url.toString(QUrl::FullyEncoded);
-    return withoutSecretInputs(item);
+    return fromDocument(withoutSecretInputs(item), *show);
+}
+
+QVariantMap fromDocument(QVariantMap pasteboardPropertyList, const Show& show) {
+    pasteboardPropertyList["Document"] = show.layers->number;
+    return pasteboardPropertyList;
 }
 
 bool isFromDocument(const QVariantMap& pasteboardPropertyList, const Show& show) {

@@ -16,7 +16,10 @@ QVariantMap withoutSecretInputs(QVariantMap stored);
 // What a drag or a copy of the layer carries under that type: the layer, its sources with all that they draw with, its
 // files, and the show that it comes from.
 QVariantMap layerPasteboardPropertyList(const HYVideoLayer& layer);
-// Whether it was made of a layer of this very show, and not of a copy that is open too, or in an earlier run.
+
+// Has what is dragged or copied out of a show say so. Things of shows of one origin have the same identifiers.
+QVariantMap fromDocument(QVariantMap pasteboardPropertyList, const Show& show);
+// Whether it comes from this very show, and not from a copy that is open too, or from an earlier run.
 bool isFromDocument(const QVariantMap& pasteboardPropertyList, const Show& show);
 
 } // namespace vela

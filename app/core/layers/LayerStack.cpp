@@ -212,15 +212,17 @@ void LayerStack::insertLayers(const QMap<int, Layer>& layersByIndex) {
         "UndoActionInsertLayers");
 }
 
-QList<LayerStack::Layer> LayerStack::insertDriedLayers(const QMap<int, QVariantMap>& dictionariesByIndex) {
+QList<LayerStack::Layer> LayerStack::insertDriedLayers(const QMap<int, QVariantMap>& dictionariesByIndex,
+                                                       Origin origin) {
     requireMainThread();
-    const auto made = layersFrom(dictionariesByIndex);
+    const auto made = layersFrom(dictionariesByIndex, origin);
     for (const Layer& layer : made) dropHotKeysInUse(*layer, *show());
     insertLayers(made);
     return made.values();
 }
 
-QMap<int, LayerStack::Layer> LayerStack::layersFrom(const QMap<int, QVariantMap>& dictionariesByIndex) const {
+QMap<int, LayerStack::Layer> LayerStack::layersFrom(const QMap<int, QVariantMap>& dictionariesByIndex,
+                                                    Origin origin) const {
     const auto show = show_.lock();
     if (!show) return {};
     QSet<QString> taken;
@@ -233,7 +235,8 @@ QMap<int, LayerStack::Layer> LayerStack::layersFrom(const QMap<int, QVariantMap>
     for (auto entry = dictionariesByIndex.begin(); entry != dictionariesByIndex.end(); ++entry) {
         QVariantMap dried = replaceUUIDsInLayerDictionary(*entry, &taken);
         dried.remove("liveSetting"); // nobody has asked for it on air
-        willCopy(entry->value("identifier").toString(), dried["identifier"].toString(), *show);
+        if (origin == Origin::ThisShow)
+            willCopy(entry->value("identifier").toString(), dried["identifier"].toString(), *show);
         if (const Layer layer = HYVideoLayer::withDictionaryRepresentation(show, dried))
             made.insert(entry.key() - failed, layer);
         else

@@ -26,7 +26,8 @@ public:
 
     explicit LayerStack(const Ref<Show>& show);
     ~LayerStack() override;
-    // By which copied layers know where they are from. Random and never stored, so no copy of the show has the same.
+    // By which what is dragged or copied out of the show says where it is from. Random and never stored, so no copy of
+    // the show has the same.
     const qint64 number;
     // For a show that closes or is read anew: takes all layers off and away, without undo.
     void cleanup();
@@ -62,8 +63,10 @@ public:
     bool insertLayer(const Layer& layer, int index, NamingStrategy strategy);
     void insertLayers(const QMap<int, Layer>& layersByIndex);
     // Copies, from their dictionaries: off air, and without the hot keys that something in the show has already.
-    // Identifiers that are taken are replaced; what cannot be made is left out.
-    QList<Layer> insertDriedLayers(const QMap<int, QVariantMap>& dictionariesByIndex);
+    // Identifiers that are taken are replaced; what cannot be made is left out. Copies of this show's own layers are
+    // heard like their originals.
+    enum class Origin { ThisShow, Another };
+    QList<Layer> insertDriedLayers(const QMap<int, QVariantMap>& dictionariesByIndex, Origin origin = Origin::ThisShow);
     void removeLayers(const QList<int>& indexes);
     // `newIndex` is the place of a drop, counted before the layer is taken out.
     void rearrangeLayers(int oldIndex, int newIndex);
@@ -110,7 +113,8 @@ protected:
 private:
     int indexOf(const QString& identifier) const;
     void registerUndo(std::function<void(LayerStack&)> action, const char* actionName, const QString& subject = {});
-    QMap<int, Layer> layersFrom(const QMap<int, QVariantMap>& dictionariesByIndex) const;
+    QMap<int, Layer> layersFrom(const QMap<int, QVariantMap>& dictionariesByIndex,
+                                Origin origin = Origin::ThisShow) const;
     QList<int> add(const QMap<int, Layer>& layersByIndex);
     void takeOut(const QList<Layer>& removed);
     void publish(bool withSources);

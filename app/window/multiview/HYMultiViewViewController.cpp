@@ -4,6 +4,8 @@
 #include "app/base/uikit/controls/fields/HYClickableTextField.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "app/base/uikit/controls/views/HYThemeView.h"
+#include "app/core/document/DraggedSources.h"
+#include "app/core/layers/LayerPasteboard.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/rendering/compositions/HYProtocolRenderer.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
@@ -302,13 +304,20 @@ void HYMultiViewViewController::updateMultiviewLayout() {
 bool HYMultiViewViewController::processDragOperation(const DragInfo& drag, int position, bool performActions) {
     const auto show = document_.lock();
     if (!show) return false;
-    const QVariantMap dragged = dragValues(*drag.data, HYSourcePasteboardType).value(0).toMap();
+    const DraggedSources dragged(show, dragItems(*drag.data));
+    if (const auto source = dragged.sources().value(0)) {
+        if (!source->hasVideo()) return false;
+        const auto taken = performActions ? dragged.take().value(0) : source;
+        if (performActions && taken) this->show(position, taken);
+        return taken != nullptr;
+    }
     const QVariantMap outputs = dragValues(*drag.data, HYOutputDestinationPasteboardType).value(0).toMap();
-    const auto source = show->sourceRepository->sourceForIdentifier(dragged["identifier"].toString());
-    const auto output = show->outputDestinationManager->outputDestinationForUUID(
-        outputs["outputDestinations"].toList().value(0).toMap()["uuid"].toString());
-    if (source ? !source->hasVideo() : !output || !accepts(*output)) return false;
-    if (performActions) this->show(position, source ? source : make<MonitoredOutput>(show, output));
+    const auto output = !isFromDocument(outputs, *show)
+                            ? nullptr
+                            : show->outputDestinationManager->outputDestinationForUUID(
+                                  outputs["outputDestinations"].toList().value(0).toMap()["uuid"].toString());
+    if (!output || !accepts(*output)) return false;
+    if (performActions) this->show(position, make<MonitoredOutput>(show, output));
     return true;
 }
 

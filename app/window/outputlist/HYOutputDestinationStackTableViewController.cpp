@@ -4,6 +4,7 @@
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "app/base/uikit/controls/tables/HYTableView.h"
+#include "app/core/layers/LayerPasteboard.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/outputs/UserStops.h"
 #include "app/core/show/Show.h"
@@ -170,13 +171,14 @@ Menu* Controller::contextMenu(OutlineView& outline) {
 QList<DragItem> Controller::dragItemsFor(const QList<Ref<Object>>& items) {
     QList<DragItem> parcel;
     for (const auto& item : items)
-        parcel.append(DragItem{
-            {HYOutputDestinationPasteboardType, static_cast<HYOutputDestination&>(*item).pasteboardPropertyList()}});
+        parcel.append(DragItem{{HYOutputDestinationPasteboardType,
+                                fromDocument(static_cast<HYOutputDestination&>(*item).pasteboardPropertyList(),
+                                             *manager_->context()->document())}});
     return parcel;
 }
 
 Ref<HYOutputDestination> Controller::draggedOutput(const DragInfo& drag) const {
-    if (!manager_ || !drag.data) return nullptr;
+    if (!manager_ || !drag.data || drag.source != list_) return nullptr;
     const QVariantMap parcel = dragValues(*drag.data, HYOutputDestinationPasteboardType).value(0).toMap();
     return manager_->outputDestinationForUUID(
         parcel["outputDestinations"].toList().value(0).toMap()["uuid"].toString());

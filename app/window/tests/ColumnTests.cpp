@@ -2,6 +2,7 @@
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/audio/mixes/HYAudioMixConfiguration.h"
+#include "app/core/layers/LayerPasteboard.h"
 #include "app/window/columns/HYPreviewPreviewViewController.h"
 #include "app/window/columns/HYPreviewViewController.h"
 #include "app/window/columns/HYProgramSplitViewController.h"
@@ -73,7 +74,8 @@ TEST_F(Columns, ASourceOfAnotherShowIsCopiedOntoTheLayers) {
     const auto sources = other->sourceRepository->sources();
     const auto dragged = std::ranges::find_if(sources, isForeign);
     ASSERT_NE(dragged, sources.end());
-    const LayerDrop drop(show, {{{HYSourcePasteboardType, (*dragged)->pasteboardPropertyList()}}});
+    const LayerDrop drop(show,
+                         {{{HYSourcePasteboardType, fromDocument((*dragged)->pasteboardPropertyList(), *other)}}});
     EXPECT_EQ(drop.operationBetweenRows(), DragCopy);
     ASSERT_TRUE(drop.insertAtIndex(0));
     const auto layer = show->layers->layers().first();

@@ -10,6 +10,7 @@
 #include "app/core/sources/templates/HYAnimationTemplateRepository.h"
 #include "app/core/sources/templates/HYSourceTemplatesRepository.h"
 #include "app/core/undo/HYUndoManager.h"
+#include "libs/foundation/Strings.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/Values.h"
 #include "platform/threads/Log.h"
@@ -37,6 +38,18 @@ QStringList sortedEntriesBelow(const QString& folder) {
 // Shows store what comes out of this: it must never change.
 QString stockIdentifier(const QString& relativePath) {
     return QUuid::createUuidV5(QUuid(), "StockMedia/" + relativePath).toString(QUuid::WithoutBraces).toUpper();
+}
+
+void forEachEntry(QVariant& value, const std::function<void(QVariant&)>& visit) {
+    if (value.typeId() == QMetaType::QVariantMap) {
+        QVariantMap map = value.toMap();
+        for (QVariant& entry : map) visit(entry);
+        value = map;
+    } else if (value.typeId() == QMetaType::QVariantList) {
+        QVariantList list = value.toList();
+        std::ranges::for_each(list, visit);
+        value = list;
+    }
 }
 
 } // namespace
@@ -108,7 +121,26 @@ QVariantMap DocumentSources::pasteboardPropertyListOf(const HYSource& source) {
     return own;
 }
 
-LoadedSources DocumentSources::addSourcesFromPropertyList(const QVariantList& wanted) const {
+QVariant DocumentSources::withFilesApart(QVariant copied) const {
+    QHash<QString, QString> renamed;
+    const std::function<void(QVariant&)> find = [&](QVariant& value) {
+        const QVariantMap file = value.toMap();
+        if (!file.contains("filename")) return forEachEntry(value, find);
+        const QString identifier = file.value("identifier").toString();
+        const auto own = show_.fileRepository->fileReferenceForIdentifier(identifier);
+        if (own && own->filename() != file.value("filename").toString()) renamed.insert(identifier, UUIDString());
+    };
+    const std::function<void(QVariant&)> rename = [&](QVariant& value) {
+        if (const auto other = renamed.constFind(value.toString()); other != renamed.cend()) value = *other;
+        forEachEntry(value, rename);
+    };
+    find(copied);
+    if (!renamed.isEmpty()) rename(copied);
+    return copied;
+}
+
+LoadedSources DocumentSources::addSourcesFromPropertyList(const QVariantList& copied) const {
+    const QVariantList wanted = withFilesApart(copied).toList();
     QVariantList list = wanted;
     for (const QVariant& entry : wanted) list += entry.toMap().value(suppliersKey).toList();
     for (const QVariant& entry : std::as_const(list)) {

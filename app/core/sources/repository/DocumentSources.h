@@ -27,6 +27,9 @@ public:
     QVariantList pasteboardPropertyLists(const QStringList& identifiers) const;
     // The same as one dictionary, for a drag.
     static QVariantMap pasteboardPropertyListOf(const HYSource& source);
+    // What was copied from another show, with new identifiers for files that are others here: one that was relocated
+    // keeps its own, also in shows that were made of this one.
+    QVariant withFilesApart(QVariant copied) const;
     // References that can't be restored are logged and skipped.
     void addFileReferencesFromPropertyListArray(const QVariantList& references) const;
 

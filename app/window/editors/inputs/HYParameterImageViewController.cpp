@@ -2,6 +2,7 @@
 
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/base/uikit/controls/kit/Form.h"
+#include "app/core/document/DraggedSources.h"
 #include "app/core/rendering/compositions/HYProtocolRenderer.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/kinds/HYCompositionVideoSource.h"
@@ -113,23 +114,24 @@ void HYParameterImageViewController::addOtherItems(PopUpButton& popUp) const {
 bool HYParameterImageViewController::processDragOperation(const DragInfo& drag, bool performActions) {
     if (!renderer() || input().document.expired()) return false;
     if (hasDragType(*drag.data, HYSourcePasteboardType))
-        return dropSource(dragValues(*drag.data, HYSourcePasteboardType).value(0).toMap(), performActions);
+        return dropSource(DraggedSources(input().document.lock(), dragItems(*drag.data)), performActions);
     if (hasDragType(*drag.data, "file")) return dropFiles(drag, performActions);
     logMessage(QStringLiteral("Error: No matching paste board type was found in pastboard: Dragged Pastboard Types: %1")
                    .arg(drag.data->formats().join(", ")));
     return false;
 }
 
-bool HYParameterImageViewController::dropSource(const QVariantMap& dragged, bool performActions) {
-    const auto source =
-        input().document.lock()->sourceRepository->sourceForIdentifier(dragged.value("identifier").toString());
+bool HYParameterImageViewController::dropSource(const DraggedSources& dragged, bool performActions) {
+    const auto source = dragged.sources().value(0);
     if (!source || !renderer()->acceptsSource(*source, key())) {
         logMessage(QStringLiteral("Error: Dragged source was not acceppted for input key %1: Dragged source: %2")
                        .arg(key(), source ? source->name() : QStringLiteral("(null)")));
         return false;
     }
-    if (performActions) setSource(source);
-    return true;
+    if (!performActions) return true;
+    const auto taken = dragged.take().value(0);
+    if (taken) setSource(taken);
+    return taken != nullptr;
 }
 
 bool HYParameterImageViewController::dropFiles(const DragInfo& drag, bool performActions) {

@@ -7,6 +7,7 @@ class QLabel;
 namespace vela {
 
 class Button;
+class DraggedSources;
 class HYImageParameterView;
 class HYParameterMediaControlsViewController;
 struct DragInfo;
@@ -28,7 +29,7 @@ protected:
 private:
     void updateMediaControls();
     bool processDragOperation(const DragInfo& drag, bool performActions);
-    bool dropSource(const QVariantMap& dragged, bool performActions);
+    bool dropSource(const DraggedSources& dragged, bool performActions);
     bool dropFiles(const DragInfo& drag, bool performActions);
 
     HYImageParameterView* parameterImageView_ = nullptr;

@@ -1,5 +1,6 @@
 #include "EditorsTest.h"
 #include "app/base/keys/HYMediaCommand.h"
+#include "app/core/layers/LayerPasteboard.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/sources/SourceControls.h"
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
@@ -94,7 +95,8 @@ TEST_F(SourceEditors, TheWellTakesWhatTheInputCanUse) {
 
     EXPECT_FALSE(drop(well, {{"file", other}}));
     EXPECT_FALSE(drop(well, {{HYSourcePasteboardType, QVariantMap{{"identifier", "unknown"}}}}));
-    EXPECT_TRUE(drop(well, {{HYSourcePasteboardType, QVariantMap{{"identifier", camera->identifier()}}}}));
+    const QVariantMap dragged = fromDocument({{"identifier", camera->identifier()}}, *camera->show());
+    EXPECT_TRUE(drop(well, {{HYSourcePasteboardType, dragged}}));
     EXPECT_EQ(well->source(), camera);
     EXPECT_TRUE(drop(well, {{"file", picture}}));
     EXPECT_EQ(well->source()->className(), "HYImageVideoSource");

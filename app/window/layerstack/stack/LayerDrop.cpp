@@ -1,7 +1,6 @@
 #include "LayerDrop.h"
 
 #include "RowDrag.h"
-#include "app/core/document/HYDocumentController.h"
 #include "app/core/interfaces/HYAudioSource.h"
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/LayerDictionaries.h"
@@ -42,12 +41,6 @@ Ref<HYLayerTemplate> layerTemplateFor(const HYSource& source) {
     return dynamic_cast<const HYAudioSource*>(&source) ? layerTemplate("com.nemba.marbeck.layer.audioonly") : nullptr;
 }
 
-Ref<HYSource> sourceOfAnyShow(const QString& identifier) {
-    for (const auto& show : HYDocumentController::sharedDocumentController().documents())
-        if (const auto source = show->sourceRepository->sourceForIdentifier(identifier)) return source;
-    return nullptr;
-}
-
 bool insertLayerForSource(LayerStack& stack, const Ref<HYSource>& source, int index) {
     const auto layer = stack.insertLayerTemplate(layerTemplateFor(*source), index);
     if (!layer) return false;
@@ -76,25 +69,20 @@ void eliminateCommonPrefix(QList<QStringList>& labels) {
 
 } // namespace
 
-LayerDrop::LayerDrop(const Ref<Show>& show, const QList<DragItem>& items) : show_(show) {
+LayerDrop::LayerDrop(const Ref<Show>& show, const QList<DragItem>& items) : show_(show), dragged_(show, items) {
     const QString templateType = HYLayerTemplate::writableTypesForPasteboard().first();
     for (const DragItem& item : items) {
         if (item.contains(HYLayerPasteboardType)) {
             layer_ = item[HYLayerPasteboardType].toMap();
         } else if (item.contains(templateType)) {
-            templateIdentifier_ = item[templateType].toMap()["layerTemplateIdentifier"].toString();
+            const QVariantMap dragged = item[templateType].toMap();
+            template_ = HYLayerTemplateRepository::sharedLayerTemplateRepository().layerTemplateForShow(
+                show, dragged["layerTemplateIdentifier"].toString(), dragged["version"].toDouble());
         } else if (item.contains(HYSourceTemplatePasteboardType)) {
             sourceTemplate_ =
                 HYSourceTemplatesRepository::sharedSourceTemplatesRepository().templateWithPasteboardPropertyList(
                     item[HYSourceTemplatePasteboardType]);
             if (sourceTemplate_ && sourceTemplate_->categoryKey() == "Data Source") sourceTemplate_ = nullptr;
-        } else if (item.contains(HYSourcePasteboardType)) {
-            const QVariantMap dragged = item[HYSourcePasteboardType].toMap();
-            const QString identifier = dragged["identifier"].toString();
-            const auto own = show->sourceRepository->sourceForIdentifier(identifier);
-            const auto source = own ? own : sourceOfAnyShow(identifier);
-            if (source) sources_.append(source);
-            if (source && !own) foreignSources_.append(dragged);
         } else if (item.contains("file")) {
             hasFiles_ = true;
             const QUrl file = QUrl::fromLocalFile(item["file"].toString());
@@ -104,15 +92,9 @@ LayerDrop::LayerDrop(const Ref<Show>& show, const QList<DragItem>& items) : show
 }
 
 QList<Ref<HYSource>> LayerDrop::takeSources(Show& show) const {
-    if (sourceTemplate_) {
-        const auto made = DocumentSources(show).addSource(*sourceTemplate_);
-        return made ? QList{made} : QList<Ref<HYSource>>();
-    }
-    if (foreignSources_.isEmpty()) return sources_;
-    auto taken = DocumentSources(show).addSourcesFromPropertyList(foreignSources_).sources;
-    for (const auto& source : sources_) // those that all shows have
-        if (show.sourceRepository->sourceForIdentifier(source->identifier()) == source) taken.append(source);
-    return taken;
+    if (!sourceTemplate_) return dragged_.take();
+    const auto made = DocumentSources(show).addSource(*sourceTemplate_);
+    return made ? QList{made} : QList<Ref<HYSource>>();
 }
 
 // ---- Between the rows
@@ -121,18 +103,17 @@ DragOperation LayerDrop::operationBetweenRows() const {
     const auto show = show_.lock();
     if (!show) return DragNone;
     if (hasLayer()) return isFromDocument(layer_, *show) ? DragMove : DragCopy;
-    if (const auto found = layerTemplate(templateIdentifier_); found && found->composition()) return DragCopy;
+    if (template_ && template_->composition()) return DragCopy;
     if (sourceTemplate_) return DragCopy;
     const auto givesLayer = [](const Ref<HYSource>& source) { return layerTemplateFor(*source) != nullptr; };
-    return std::ranges::any_of(sources_, givesLayer) ? DragCopy : DragNone;
+    return std::ranges::any_of(dragged_.sources(), givesLayer) ? DragCopy : DragNone;
 }
 
 bool LayerDrop::insertAtIndex(int index) const {
     const auto show = show_.lock();
     if (!show) return false;
     if (hasLayer()) return isFromDocument(layer_, *show) ? moveLayer(*show, index) : pasteAtIndex(index);
-    if (sources_.isEmpty() && !sourceTemplate_)
-        return show->layers->insertLayerTemplate(layerTemplate(templateIdentifier_), index) != nullptr;
+    if (template_) return show->layers->insertLayerTemplate(template_, index) != nullptr;
     bool isDone = false;
     for (const auto& source : takeSources(*show)) isDone |= insertLayerForSource(*show->layers, source, index);
     return isDone;
@@ -148,25 +129,27 @@ bool LayerDrop::moveLayer(Show& show, int index) const {
 
 bool LayerDrop::pasteAtIndex(int index) const {
     const auto show = show_.lock();
-    QVariantMap dried = layer_["DehydratedLayer"].toMap();
+    const QVariantMap dried = layer_["DehydratedLayer"].toMap();
     if (!show || dried.isEmpty()) return false;
-    if (layer_.contains("Document") && !isFromDocument(layer_, *show)) {
-        const DocumentSources own(*show);
-        own.addFileReferencesFromPropertyListArray(layer_[inputFilesKey].toList());
-        const auto loaded = own.addSourcesFromPropertyList(layer_["DehydratedSources"].toList());
-        dried = layerDictionaryByUpdatingSourceIdentifiers(dried, loaded.effectiveIdentifiers);
-    }
-    return !show->layers->insertDriedLayers({{index, dried}}).isEmpty();
+    if (isFromDocument(layer_, *show)) return !show->layers->insertDriedLayers({{index, dried}}).isEmpty();
+    const DocumentSources own(*show);
+    const QVariantMap copied = own.withFilesApart(layer_).toMap();
+    own.addFileReferencesFromPropertyListArray(copied[inputFilesKey].toList());
+    const auto loaded = own.addSourcesFromPropertyList(copied["DehydratedSources"].toList());
+    const QVariantMap layer =
+        layerDictionaryByUpdatingSourceIdentifiers(copied["DehydratedLayer"].toMap(), loaded.effectiveIdentifiers);
+    return !show->layers->insertDriedLayers({{index, layer}}, LayerStack::Origin::Another).isEmpty();
 }
 
 // ---- On a row
 
 QStringList LayerDrop::inputKeysOf(const HYVideoLayer& layer) const {
     const auto setting = layer.editSetting();
-    if (!setting || (sources_.isEmpty() && !sourceTemplate_ && files_.isEmpty())) return {};
+    const auto& sources = dragged_.sources();
+    if (!setting || (sources.isEmpty() && !sourceTemplate_ && files_.isEmpty())) return {};
     QStringList keys = dropTargetKeys(layer, *setting);
     keys.removeIf([&](const QString& key) {
-        if (!sources_.isEmpty()) return !setting->acceptsSource(*sources_.first(), key);
+        if (!sources.isEmpty()) return !setting->acceptsSource(*sources.first(), key);
         if (!setting->acceptedSourcesForInputKey(key).isEmpty()) return true;
         // The source is not made before the drop, but what its kind is listed under tells enough.
         if (sourceTemplate_)
@@ -177,14 +160,14 @@ QStringList LayerDrop::inputKeysOf(const HYVideoLayer& layer) const {
 }
 
 DragOperation LayerDrop::operationOnInput(DragOperations allowed) const {
-    return sourceTemplate_ ? DragCopy : sources_.isEmpty() ? operationForFiles(allowed) : DragGeneric;
+    return sourceTemplate_ ? DragCopy : dragged_.sources().isEmpty() ? operationForFiles(allowed) : DragGeneric;
 }
 
 bool LayerDrop::putIntoInput(HYVideoLayer& layer, const QString& inputKey, DragOperations allowed) const {
     const auto show = show_.lock();
     const auto setting = layer.editSetting();
     if (!show || !setting) return false;
-    const auto sources = sources_.isEmpty() && !sourceTemplate_
+    const auto sources = dragged_.sources().isEmpty() && !sourceTemplate_
                              ? DocumentSources(*show).addMediaSources(files_, leavesFilesInPlace(allowed))
                              : takeSources(*show);
     if (!sources.isEmpty()) setting->setInput({.source = sources.first()}, inputKey);

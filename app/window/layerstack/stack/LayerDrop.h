@@ -1,16 +1,14 @@
 #pragma once
 
-#include "platform/object/Object.h"
-#include "platform/ui/DragAndDrop.h"
+#include "app/core/document/DraggedSources.h"
 
 #include <QUrl>
 
 namespace vela {
 
-class HYSource;
+class HYLayerTemplate;
 class HYSourceTemplate;
 class HYVideoLayer;
-class Show;
 
 // What is dragged over the stack or pasted into it, read once, and what it does to the show there. Main thread.
 class LayerDrop {
@@ -27,7 +25,7 @@ public:
     bool hasLayer() const { return layer_.contains(QStringLiteral("DehydratedLayer")); }
 
     // ---- On a row: a source or a file goes into an input of the layer's edit variant.
-    bool isForInputs() const { return !sources_.isEmpty() || sourceTemplate_ || hasFiles_; }
+    bool isForInputs() const { return !dragged_.sources().isEmpty() || sourceTemplate_ || hasFiles_; }
     bool isOfFiles() const { return hasFiles_; }
     // The inputs that take what is dragged, in the order in which they are offered.
     QStringList inputKeysOf(const HYVideoLayer& layer) const;
@@ -40,11 +38,10 @@ private:
 
     Weak<Show> show_;
     QVariantMap layer_;
-    QString templateIdentifier_;
+    Ref<HYLayerTemplate> template_;
     Ref<HYSourceTemplate> sourceTemplate_;
-    QList<Ref<HYSource>> sources_;
-    QVariantList foreignSources_; // those of another show, which are copied when they are dropped
-    QList<QUrl> files_;           // those that some kind of source takes
+    DraggedSources dragged_;
+    QList<QUrl> files_; // those that some kind of source takes
     bool hasFiles_ = false;
 };
 

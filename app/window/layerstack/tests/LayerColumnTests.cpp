@@ -66,7 +66,7 @@ protected:
         return event.isAccepted();
     }
     static DragItem dragged(const Ref<HYSource>& source) {
-        return {{HYSourcePasteboardType, QVariantMap{{"identifier", source->identifier()}}}};
+        return {{HYSourcePasteboardType, fromDocument({{"identifier", source->identifier()}}, *source->show())}};
     }
     bool choose(Menu* opened, const QString& title) {
         const std::unique_ptr<Menu> menu(opened);

@@ -1,5 +1,6 @@
 #include "app/window/sourcelist/panel/SourceDrops.h"
 
+#include "app/core/layers/LayerPasteboard.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/repository/DocumentSources.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
@@ -75,7 +76,8 @@ QList<DragItem> SourceDrops::dragItemsFor(const QList<Ref<Object>>& items) {
     QList<DragItem> dragged;
     for (const auto& item : items) {
         if (const auto source = std::dynamic_pointer_cast<HYSource>(item))
-            dragged.append({{HYSourcePasteboardType, DocumentSources::pasteboardPropertyListOf(*source)}});
+            dragged.append({{HYSourcePasteboardType,
+                             fromDocument(DocumentSources::pasteboardPropertyListOf(*source), *source->show())}});
         else if (const auto head = std::dynamic_pointer_cast<HYSourceGroupItem>(item))
             dragged.append({{HYSourceGroupPasteboardType, head->identifier}});
     }

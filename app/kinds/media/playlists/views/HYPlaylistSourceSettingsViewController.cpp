@@ -170,10 +170,7 @@ QList<DragItem> Controller::dragItemsFor(const QList<Ref<Object>>& items) {
 DragOperation Controller::validateDrop(const DragInfo& info, DropPlace& place) {
     if (place.item || place.index < 0)
         place = {nullptr, place.item ? playlistTableView_->rowOf(place.item) : playlistTableView_->rowCount()};
-    if (hasDragType(*info.data, HYPlaylistItemDragType)) {
-        const QVariantMap dragged = dragValues(*info.data, HYPlaylistItemDragType).value(0).toMap();
-        return dragged.value("PlaylistIdentifier") == playlist()->identifier() ? DragMove : DragNone;
-    }
+    if (hasDragType(*info.data, HYPlaylistItemDragType)) return info.source == playlistTableView_ ? DragMove : DragNone;
     if (mediaFilesIn(*info.data).isEmpty()) return DragNone;
     const bool links = playlist()->referenceMode() == HYFileReferenceModeAbsolutePath && (info.operations & DragLink);
     return links ? DragLink : DragCopy;

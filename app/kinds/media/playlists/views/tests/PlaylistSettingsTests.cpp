@@ -29,9 +29,9 @@ struct PlaylistSettings : RepositoryTest {
         for (const auto& item : source->playlist()) all += item->artistTitleDisplayString();
         return all.toStdString();
     }
-    DragOperation drop(const QList<DragItem>& items, DropPlace place) const {
+    DragOperation drop(const QList<DragItem>& items, DropPlace place, QObject* from = nullptr) const {
         const std::unique_ptr<QMimeData> data(makeDragData(items));
-        const DragInfo info{.data = data.get(), .operations = DragCopy | DragLink | DragMove};
+        const DragInfo info{.data = data.get(), .operations = DragCopy | DragLink | DragMove, .source = from};
         const DragOperation operation = pane->validateDrop(info, place);
         EXPECT_EQ(pane->acceptDrop(info, place), operation != DragNone);
         return operation;
@@ -46,10 +46,9 @@ struct PlaylistSettings : RepositoryTest {
 
 TEST_F(PlaylistSettings, TakesItsOwnRowsAndMediaFiles) {
     auto rows = pane->dragItemsFor({table()->itemAt(0), table()->itemAt(1)});
-    EXPECT_EQ(drop(rows, {table()->itemAt(4)}), DragMove);
+    EXPECT_EQ(drop(rows, {table()->itemAt(4)}, table()), DragMove);
     EXPECT_EQ(titles(), "cdabe");
-    source->unsafeRenewIdentifier();
-    EXPECT_EQ(drop(rows, {nullptr, 0}), DragNone);
+    EXPECT_EQ(drop(rows, {nullptr, 0}), DragNone) << "from the same playlist in a copy of the show";
     EXPECT_EQ(drop({{{"file", __FILE__}}}, {nullptr, 0}), DragNone);
     EXPECT_EQ(drop({{{"file", tone("f")}}}, {nullptr, 1}), DragLink);
     EXPECT_EQ(titles(), "cfdabe");
