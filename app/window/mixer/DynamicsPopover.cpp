@@ -7,9 +7,18 @@
 
 namespace vela {
 
+static constexpr const char* mixProperty = "mix"; // the very one
+
+QList<QWidget*> DynamicsPopover::windowsOf(const HYAudioMixConfiguration& mix) {
+    QList<QWidget*> windows = windowsWithIdentifier(mix.identifier);
+    windows.removeIf([&](QWidget* each) { return each->property(mixProperty) != QVariant(quintptr(&mix)); });
+    return windows;
+}
+
 static void openPanel(const HYAudioMixConfiguration& mix, QWidget* settings, QWidget* owner, const QPoint& place) {
     auto* panel = new HYAutoResizingPanel(owner, settings, mix.title() + " Dynamics", mix.identifier);
     panel->setAttribute(Qt::WA_DeleteOnClose);
+    panel->setProperty(mixProperty, quintptr(&mix));
     const auto closeWithMix = [panel = QPointer(panel)](uint32_t mixID) {
         if (mixID != HYAudioNoMix) return;
         dispatch_async_to_main_if_needed([panel] {
@@ -26,7 +35,7 @@ void DynamicsPopover::toggle(QWidget* at) {
     if (isShown()) return popover_->close();
     const auto mix = mix_.lock();
     if (!mix || !at) return;
-    for (QWidget* window : windowsWithIdentifier(mix->identifier)) window->close();
+    for (QWidget* window : windowsOf(*mix)) window->close();
 
     const auto makeSettings = [](const HYAudioMixConfiguration& mix) {
         QWidget* settings = mix.dynamicsEffectViewWithSize({150, 150});

@@ -14,6 +14,8 @@ public:
     // Opens it at the control, or closes it.
     void toggle(QWidget* at);
     bool isShown() const { return popover_ && popover_->isShown(); }
+    // Those windows of that very mix: shows of one origin have mixes of the same identifiers.
+    static QList<QWidget*> windowsOf(const HYAudioMixConfiguration& mix);
 
 private:
     const Weak<HYAudioMixConfiguration> mix_;

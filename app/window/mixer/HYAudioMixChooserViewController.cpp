@@ -7,6 +7,7 @@
 #include "app/core/document/HYDocumentController.h"
 #include "app/core/outputs/providers/HYAudioProvider.h"
 #include "app/core/outputs/providers/MixDeletion.h"
+#include "app/window/mixer/DynamicsPopover.h"
 #include "app/window/mixer/HYAudioControl.h"
 #include "app/window/mixer/HYAudioMixConfigurationManagerWindowController.h"
 #include "app/window/mixer/MixLevels.h"
@@ -61,7 +62,7 @@ void addItems(PopUpButton& popUp, const QList<ExtendedDelegate::Item>& items) {
 void rename(HYAudioMixConfiguration& mix, const QString& title) {
     const QString before = mix.title;
     mix.title = title;
-    for (QWidget* window : windowsWithIdentifier(mix.identifier))
+    for (QWidget* window : DynamicsPopover::windowsOf(mix))
         window->setWindowTitle(window->windowTitle().replace(before, title));
 }
 
@@ -254,7 +255,7 @@ void HYAudioMixChooserViewController::deleteMix(const Ref<HYAudioMixConfiguratio
     const auto shows = HYDocumentController::sharedDocumentController().documents();
     const auto show = std::ranges::find(shows, audioEngine.lock(), [](const auto& each) { return each->audioMixer; });
     if (show == shows.end() || !vela::deleteMix(*show, mix)) return;
-    for (QWidget* window : windowsWithIdentifier(mix->identifier)) window->close();
+    for (QWidget* window : DynamicsPopover::windowsOf(*mix)) window->close();
     updateAudioMixMenu();
 }
 
