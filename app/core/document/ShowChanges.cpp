@@ -20,6 +20,7 @@ bool counts(const QString& key) {
     static const QSet<QString> others{"volatileState",
                                       "uniqueIdentifier",
                                       "formerIdentifiers",
+                                      "desktopChoice",
                                       "nameFallback",
                                       "deviceName",
                                       "initiallyLive",

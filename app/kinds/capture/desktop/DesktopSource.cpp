@@ -2,8 +2,12 @@
 
 #include "app/base/shell/events/Troubles.h"
 #include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/show/Show.h"
+#include "libs/foundation/Strings.h"
 #include "platform/capture/PlayedSound.h"
 #include "platform/capture/Screens.h"
+#include "platform/data/Values.h"
+#include "platform/object/WeakList.h"
 #include "platform/threads/ThreadChecks.h"
 
 namespace vela {
@@ -14,8 +18,15 @@ static const Queue& lookingQueue() {
     return queue;
 }
 
+// Those of all open shows.
+static WeakList<DesktopSource>& sources() {
+    static auto& all = *new WeakList<DesktopSource>;
+    return all;
+}
+
 void DesktopSource::setup() {
     AudibleSource::setup();
+    sources().add(refOf(this));
     gainActive = false;
     watch_ = Timer(lookingQueue(), Seconds(2), [weak = weakOf(this)] {
         if (const auto self = weak.lock()) self->noteObstacle();
@@ -23,6 +34,7 @@ void DesktopSource::setup() {
 }
 
 void DesktopSource::cleanup() {
+    sources().remove(this);
     AudibleSource::cleanup();
     watch_.cancel();
     displayStreamQueue_.sync([this] { stream_.reset(); });
@@ -37,6 +49,23 @@ QStringList DesktopSource::keyPathsAffecting(const QString& key) const {
     QStringList paths = AudibleSource::keyPathsAffecting(key);
     if (key == u"summaryLine") paths << isShared.name();
     return paths;
+}
+
+// ---- Saving
+
+Result<void> DesktopSource::setupWithProperties(const QVariantMap& properties) {
+    const auto owner = show();
+    const bool isOfTemplate =
+        owner && owner->documentIsOpening() && owner->creator() == HYSourceOfCreation::DocumentTemplate;
+    // Each show that is made of a template asks what it may see.
+    ownChoice_ = isOfTemplate ? UUIDString() : stringValue(properties.value(ownChoice_.name())).value_or(QString());
+    return AudibleSource::setupWithProperties(properties);
+}
+
+QVariantMap DesktopSource::dictionaryRepresentation() const {
+    QVariantMap dictionary = AudibleSource::dictionaryRepresentation();
+    if (!ownChoice_().isEmpty()) dictionary.insert(ownChoice_.name(), ownChoice_());
+    return dictionary;
 }
 
 void DesktopSource::report(const QString& message) {
@@ -76,8 +105,23 @@ bool DesktopSource::restartDisplayStream() {
     return true;
 }
 
+QString DesktopSource::choice() const {
+    const QString own = ownChoice_;
+    return own.isEmpty() ? identifier() : own;
+}
+
+// From now on it has an answer of its own. False when nobody shares the present one.
+bool DesktopSource::partFromCopies() {
+    const auto hasSame = [&](const Ref<DesktopSource>& each) {
+        return each.get() != this && each->choice() == choice();
+    };
+    if (std::ranges::none_of(sources().all(), hasSame)) return false;
+    ownChoice_ = UUIDString();
+    return true;
+}
+
 void DesktopSource::chooseAgain() {
-    Screens::shared()->forgetChoice(identifier());
+    if (!partFromCopies()) Screens::shared()->forgetChoice(choice());
     restartDisplayStream();
     displayStreamQueue_.async([self = refOf(this)] { self->noteShared(false); }); // after the last picture
 }
@@ -140,6 +184,8 @@ void DesktopSource::didFail(const Error& error) {
     if (hasFailed_) troubles->tell("capture", {.text = error.localizedDescription(), .weight = Trouble::Weight::Error});
     checkObstacle();
     if (!wasRefused) return;
+    const QString refused = choice();
+    if (partFromCopies()) Screens::shared()->forgetChoice(refused); // nobody has asked for those
     const auto choose = [weak = weakOf(this)] {
         if (const auto self = weak.lock()) self->chooseAgain();
     };

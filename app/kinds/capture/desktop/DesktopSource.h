@@ -20,6 +20,8 @@ public:
     QString sortKeyLevel1() const override { return QStringLiteral("C"); }
     QString sortKeyLevel2() const override { return QString::number(sourceNumber()); }
     QMap<QString, QString> undoablePropertiesAndActionNames() const override;
+    Result<void> setupWithProperties(const QVariantMap& properties) override;
+    QVariantMap dictionaryRepresentation() const override;
 
     // The last picture stays meanwhile. Starting fails when the source is not active or captures already.
     void stopDisplayStream();
@@ -34,6 +36,9 @@ public:
 
 protected:
     QStringList keyPathsAffecting(const QString& key) const override;
+    // The name under which the desktop remembers what its dialog picked. A copy of the source, as copies of a show have
+    // it, shares the answer until either is given another one.
+    QString choice() const;
     // Of what the desktop's dialog picked.
     QString summaryOfShared(const QString& kind) const { return isShared ? kind : QStringLiteral("Not shared"); }
     void setup() override;
@@ -67,10 +72,12 @@ private:
     void openSound();
     void receive(const SampleBuffer& sample);
     void noteShared(bool value);
+    bool partFromCopies();
     void noteObstacle();
     bool isInUse() const { return active() && !isCleanedUp(); }
 
     std::atomic<bool> isStarted_ = false;
+    Property<QString> ownChoice_{this, "desktopChoice"}; // empty: the source's identifier
     Timer watch_;
     QString knownObstacle_; // its queue's
     // The picture queue's.

@@ -99,7 +99,7 @@ QString HYScreenCaptureVideoSource::findObstacle() const {
 // A display that is unknown yet is not asked for: where an area of it lies is found out when it comes.
 Token HYScreenCaptureVideoSource::capture(CaptureReceiver receiver) {
     const auto screens = Screens::shared();
-    DisplayRequest request{.showsCursor = includeMouseCursor, .choice = identifier()};
+    DisplayRequest request{.showsCursor = includeMouseCursor, .choice = choice()};
     if (!screens->picksInDialog() && !displaySize().isEmpty()) {
         request.display = displayID;
         if (!capturesWholeDisplay()) request.area = flipped(inputRect, displaySize).toRect();

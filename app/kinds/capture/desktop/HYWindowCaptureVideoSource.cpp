@@ -125,7 +125,7 @@ Token HYWindowCaptureVideoSource::capture(CaptureReceiver receiver) {
             if (self->heardProcess_ != found.ownerProcess) self->restartSound(); // it may play already
         });
     };
-    return screens->captureWindow({info, identifier(), foundAnew}, std::move(receiver));
+    return screens->captureWindow({info, choice(), foundAnew}, std::move(receiver));
 }
 
 QString HYWindowCaptureVideoSource::findObstacle() const {
