@@ -8,8 +8,6 @@
 #include "app/kinds/camera/HYVirtualCamera.h"
 #include "platform/object/NotificationCenter.h"
 
-#include <QRandomGenerator>
-
 namespace vela {
 
 namespace {
@@ -71,6 +69,13 @@ QStringList HYVirtualCameraSettings::keyPathsAffecting(const QString& key) const
 
 // ---- The output
 
+// Those of the cameras that are shown. They stay from day to day, as other programs remember them, but a copy of the
+// show has the same ones.
+static QSet<QString>& identifiersInUse() {
+    static QSet<QString> all;
+    return all;
+}
+
 // What the sound engine knows of it.
 class HYCameraExtensionOutputDestination::Microphone : public Object, public VirtualAudioClient {
 public:
@@ -93,9 +98,13 @@ Ref<HYVirtualCameraSettings> HYCameraExtensionOutputDestination::ownSettings() c
 }
 
 void HYCameraExtensionOutputDestination::appear() {
+    identifier_ = uuid();
+    for (int number = 2; identifiersInUse().contains(identifier_); ++number)
+        identifier_ =
+            QUuid::createUuidV5(QUuid(uuid()), QString::number(number)).toString(QUuid::WithoutBraces).toUpper();
+    identifiersInUse().insert(identifier_);
     observations_.push_back(title.observe(this, [this](const QString&) {
-        // A new name makes another camera, so those who read this one would lose it.
-        if (!ownSettings()->isWatched()) publishCamera();
+        followTitle();
         publishMicrophone();
     }));
     observations_.push_back(audioProvider()->mixConfiguration.observe(this, [this](const auto&) { updateRunning(); }));
@@ -107,12 +116,18 @@ void HYCameraExtensionOutputDestination::appear() {
     publishMicrophone();
 }
 
+// A new name makes another camera, so those who read this one would lose it.
+void HYCameraExtensionOutputDestination::followTitle() {
+    if (!ownSettings()->isWatched()) publishCamera();
+}
+
 void HYCameraExtensionOutputDestination::publishCamera() {
     const QSize size = context()->videoSize();
     const double frameDuration = context()->frameRate().seconds();
     if (size.isEmpty() || !(frameDuration > 0)) return;
-    const HYVirtualCameraBase record{uuid(), title() + " (" + uuid().left(8) + ")", std::max(2, size.width() / 2 * 2),
-                                     size.height(), std::max(1, qRound(1 / frameDuration))};
+    const HYVirtualCameraBase record{identifier_, title() + " (" + identifier_.left(8) + ")",
+                                     std::max(2, size.width() / 2 * 2), size.height(),
+                                     std::max(1, qRound(1 / frameDuration))};
     if (camera_ && camera_->record == record) return;
     std::unique_lock lock(mutex_);
     auto before = std::exchange(camera_, nullptr);
@@ -120,12 +135,14 @@ void HYCameraExtensionOutputDestination::publishCamera() {
     before.reset(); // first, since the new one has the same id
     ownSettings()->cameraName = record.displayName;
     ownSettings()->isWatched = false;
-    auto camera = std::make_shared<HYVirtualCamera>(
-        record, frameDuration, [weak = Weak<HYVirtualCameraSettings>(ownSettings())](bool isWatched) {
-            Queue::main().async([weak, isWatched] {
-                if (const auto settings = weak.lock()) settings->isWatched = isWatched;
-            });
+    auto camera = std::make_shared<HYVirtualCamera>(record, frameDuration, [weak = weakOf(this)](bool isWatched) {
+        Queue::main().async([weak, isWatched] {
+            const auto self = weak.lock();
+            if (!self || !self->camera_) return;
+            self->ownSettings()->isWatched = isWatched;
+            self->followTitle();
         });
+    });
     camera->setStarted(isRunning_);
     lock.lock();
     camera_ = std::move(camera);
@@ -138,12 +155,15 @@ void HYCameraExtensionOutputDestination::publishMicrophone() {
     const QString name = "velaCast: " + title();
     if (microphone_) return devices.updateVirtualAudioDeviceTitleFor(*microphone_, name);
     microphone_ = make<Microphone>(engine.get());
-    const QString identifier = QStringLiteral("velaCast:%1").arg(QRandomGenerator::global()->bounded(INT32_MAX));
     devices.addVirtualAudioDevice(
-        name, identifier, engine->sampleRate(), engine->bufferFrameSize(), outputDeviceType, microphone_,
-        [weak = weakOf(microphone_.get()), troubles = troubles()](const auto& device) {
-            // The output may have gone while the driver took its time.
-            if (device && weak.expired()) HYVirtualAudioDeviceManager::shared().removeVirtualAudioDevice(device);
+        name, "velaCast:" + identifier_, engine->sampleRate(), engine->bufferFrameSize(), outputDeviceType, microphone_,
+        [weak = weakOf(this), client = weakOf(microphone_.get()), troubles = troubles()](const auto& device) {
+            // The output may have gone, or have another title, while the driver took its time.
+            const auto self = weak.lock();
+            if (device && client.expired())
+                HYVirtualAudioDeviceManager::shared().removeVirtualAudioDevice(device);
+            else if (self && self->microphone_)
+                self->publishMicrophone();
             troubles->tell("microphone", {.text = device ? "" : "Other programs get no microphone of it",
                                           .weight = Trouble::Weight::Error,
                                           .advice = "The virtual audio driver does not run."});
@@ -162,6 +182,7 @@ void HYCameraExtensionOutputDestination::willCleanUp() {
 
 void HYCameraExtensionOutputDestination::withdraw() {
     observations_.clear();
+    identifiersInUse().remove(std::exchange(identifier_, {}));
     if (const auto microphone = std::exchange(microphone_, nullptr))
         HYVirtualAudioDeviceManager::shared().removeVirtualAudioDeviceFor(*microphone);
     std::unique_lock lock(mutex_);

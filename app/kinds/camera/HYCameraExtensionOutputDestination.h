@@ -48,10 +48,12 @@ private:
     class Microphone;
     Ref<HYVirtualCameraSettings> ownSettings() const;
     void publishCamera();
+    void followTitle();
     void publishMicrophone();
     void updateRunning();
     void withdraw();
 
+    QString identifier_; // by which other programs know the camera and, with a word before it, the microphone
     std::atomic<bool> isRunning_ = false;
     Ref<Microphone> microphone_;
     std::vector<Token> observations_;

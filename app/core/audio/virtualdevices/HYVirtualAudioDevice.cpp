@@ -81,16 +81,13 @@ void HYVirtualAudioDevice::updateVirtualAudioDeviceName(const QString& name, dou
     });
 }
 
-void HYVirtualAudioDevice::releaseVirtualOutputRingBuffer(const Block& completion) {
+void HYVirtualAudioDevice::releaseVirtualOutputRingBuffer() {
     auto table = Table::get();
-    if (!table) return Queue::main().async(completion);
-    Queue(QStringLiteral("HYAudioGraph_ShmCleanup")).async([self = refOf(this), table = *table, completion]() mutable {
-        Transaction transaction;
-        const auto outcome =
-            transaction.run(Seconds(5), Transaction::Destroy, [&] { table.removeClient(self->identifier_.toUtf8()); });
-        if (outcome == Transaction::NoLock) logNoLock(transaction);
-        Queue::main().async(completion);
-    });
+    if (!table) return;
+    Transaction transaction;
+    const auto outcome =
+        transaction.run(Seconds(5), Transaction::Destroy, [&] { table->removeClient(identifier_.toUtf8()); });
+    if (outcome == Transaction::NoLock) logNoLock(transaction);
 }
 
 void HYVirtualAudioDevice::setOutputDestination(const Ref<VirtualAudioClient>& destination) {

@@ -28,8 +28,8 @@ public:
 
     // Blocks for up to 4 s. An empty name or a rate of 0 leaves it as it is.
     void updateVirtualAudioDeviceName(const QString& name, double sampleRate);
-    // Has the driver remove the device, in the background. `completion` runs on the main queue, whatever came of it.
-    void releaseVirtualOutputRingBuffer(const Block& completion);
+    // Has the driver remove the device. Blocks for up to 10 s.
+    void releaseVirtualOutputRingBuffer();
 
     // To be set before the engine gets the device. Held weakly.
     void setOutputDestination(const Ref<VirtualAudioClient>& destination);

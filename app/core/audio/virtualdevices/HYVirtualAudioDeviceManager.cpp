@@ -174,7 +174,8 @@ void HYVirtualAudioDeviceManager::removeVirtualAudioDevice(const Device& device)
     }
     // The engine lets go of it before this returns.
     NotificationCenter::shared().post(HYVirtualAudioDeviceManagerContentDidChange);
-    device->releaseVirtualOutputRingBuffer([] {});
+    // In order: a show that is reverted wants another device of the same identifier.
+    serialQueue_.async([device] { device->releaseVirtualOutputRingBuffer(); });
 }
 
 void HYVirtualAudioDeviceManager::removeVirtualAudioDeviceFor(const VirtualAudioClient& destination) {
@@ -203,7 +204,8 @@ void HYVirtualAudioDeviceManager::updateVirtualAudioDevice(const Device& device,
 
 void HYVirtualAudioDeviceManager::updateVirtualAudioDeviceTitleFor(const VirtualAudioClient& destination,
                                                                    const QString& name) {
-    if (const auto device = findAudioDevice(destination)) updateVirtualAudioDevice(device, name, device->sampleRate());
+    const auto device = findAudioDevice(destination);
+    if (device && device->displayName() != name) updateVirtualAudioDevice(device, name, device->sampleRate());
 }
 
 QList<HYVirtualAudioDeviceManager::Device>
