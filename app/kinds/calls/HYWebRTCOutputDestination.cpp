@@ -91,9 +91,9 @@ void HYWebRTCOutputDestination::didJoinShow() {
     const auto call = make<PartnerCall>(
         PartnerCall::Owner{context()->document(), videoProvider(), audioProvider(), settings(), picture, sound});
     observations_.push_back(call->isConnected.observe(this, [this](bool is) { partnerDidChange(is); }));
-    observations_.push_back(call->hasProblem.observe(this, [this](bool has) {
+    observations_.push_back(call->hasProblem.observe(this, [this](bool) {
         const auto own = callSettings()->call();
-        troubles->tell("call", {.text = has && own ? own->status() : "", .weight = Trouble::Weight::Error});
+        troubles->tell("call", own ? own->problem() : Trouble());
     }));
     callSettings()->call = call;
     Queue::main().async([call] { call->begin(); }); // a show is read on another thread

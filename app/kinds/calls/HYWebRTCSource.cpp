@@ -106,9 +106,7 @@ void HYWebRTCSource::begin() {
                                               return isTold ? QString() : QStringLiteral("The guest is not there");
                                           }),
                       std::back_inserter(observations_));
-    observations_.push_back(call->hasProblem.observe(this, [this](bool has) {
-        troubles->tell("call", {.text = has ? call->status() : "", .weight = Trouble::Weight::Error});
-    }));
+    observations_.push_back(call->hasProblem.observe(this, [this](bool) { troubles->tell("call", call->problem()); }));
     Queue::main().async([call = call()] { call->begin(); }); // a show is read on another thread
     // Until it runs, the guest stays in the show whose place it may take.
     const auto openOnceItRuns = [call = call()](bool isOpening) {

@@ -172,16 +172,25 @@ void PartnerCall::serviceDidAnswer(int httpStatus, const QByteArray& body) {
 // ---- The room
 
 void PartnerCall::updateRoom() {
-    if (isOpen_ && isChecked_ && !isHeldBack())
-        return room_->join(serviceURL(), callID(), CallServiceLogin::shared()->password());
+    if (!isOpen_ || !isChecked_ || isHeldBack())
+        seat_ = nullptr;
+    else if (!seat_)
+        seat_ = std::make_unique<OutsideName>("call " + callID(), show_.lock(), [this] { updateRoom(); });
+    if (isSeated()) return room_->join(serviceURL(), callID(), CallServiceLogin::shared()->password());
     room_->leave();
     setConnected(false);
+    if (seat_) {
+        const QString other = seat_->nameOfHolder();
+        return tell(other.isEmpty() ? QStringLiteral("Another velaDial has this call.")
+                                    : QStringLiteral("“%1” has this call.").arg(other),
+                    true);
+    }
     if (isOpen_ && isHeldBack()) return tell("This call came with the show. Reconnect to allow it.", true);
     if (isChecked_ || !hasProblem()) tell("Not connected.", false);
 }
 
 void PartnerCall::roomDidChange(CallState state, const QString& problem) {
-    if (!isOpen_ || !isChecked_ || isHeldBack()) return; // it was on its way
+    if (!isSeated()) return; // it was on its way
     setConnected(state == CallState::Connected);
     static const QMap<CallState, QString> texts{{CallState::Idle, "Not connected."},
                                                 {CallState::Joining, "Joining…"},
@@ -204,6 +213,14 @@ void PartnerCall::setConnected(bool isNow) {
         statistics = CallStatistics();
     }
     isConnected = isNow;
+}
+
+Trouble PartnerCall::problem() const {
+    if (!hasProblem()) return {};
+    if (!seat_ || isSeated()) return {.text = status, .weight = Trouble::Weight::Error};
+    return {.text = status, .remedy = "Use Here", .mend = [weak = weakOf(this)] {
+                if (const auto self = weak.lock(); self && self->seat_) self->seat_->take();
+            }};
 }
 
 void PartnerCall::tell(const QString& text, bool isProblem) {

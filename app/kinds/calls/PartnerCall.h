@@ -1,6 +1,8 @@
 #pragma once
 
+#include "app/base/shell/events/Troubles.h"
 #include "app/core/outputs/providers/HYVideoProvider.h"
+#include "app/core/show/OutsideName.h"
 #include "app/core/show/Reach.h"
 #include "libs/callroom/RTSRemoteCommunicator.h"
 
@@ -10,7 +12,8 @@ class CallFeed;
 class HYAudioProvider;
 
 // The call of one source or output: gets it an id, keeps its room at the user's call service, and while a partner is
-// there runs the providers of what the partner sees and hears. Main thread.
+// there runs the providers of what the partner sees and hears. Of several open shows that have the id one has the call.
+// Main thread.
 class PartnerCall : public Object {
 public:
     struct Owner {
@@ -32,6 +35,8 @@ public:
     Property<QString> status{this, "status", QStringLiteral("Not connected.")};
     Property<bool> hasProblem{this, "hasProblem"};
     Property<CallStatistics> statistics{this, "statistics"};
+    // For the owner's record; without a text while all is well.
+    Trouble problem() const;
 
     // From now on it has a link; while it is open, a guest can come.
     void begin();
@@ -55,10 +60,12 @@ private:
     void roomDidChange(CallState state, const QString& problem);
     void setConnected(bool isNow);
     void tell(const QString& text, bool isProblem);
+    bool isSeated() const { return seat_ && seat_->isOurs(); }
 
     Owner owner_;
     const Weak<Show> show_;
     std::shared_ptr<RTSRemoteCommunicator> room_;
+    std::unique_ptr<OutsideName> seat_; // while it is open with an id that the service knows
     Property<Ref<CallFeed>> feed_{this, "feed"};
     std::vector<Token> observations_;
     Timer retry_;

@@ -49,6 +49,23 @@ TEST_F(CallShow, AShowThatIsBeingReadLeavesTheGuestToTheOneThatIsOpen) {
     read->close();
 }
 
+TEST_F(CallShow, OfTwoShowsOfOneOriginTheFirstHasTheGuestUntilTheOtherTakesIt) {
+    const auto guest = addGuest();
+    ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
+    ASSERT_TRUE(copyItem(path, folder.filePath("Next.hyshow")));
+    const auto next = open(folder.filePath("Next.hyshow"));
+    const auto same =
+        std::dynamic_pointer_cast<HYWebRTCSource>(next->sourceRepository->sourceForIdentifier(guest->identifier()));
+    ASSERT_TRUE(same && eventually([&] { return same->call->status() == "“News” has this call."; }));
+    ASSERT_TRUE(eventually([&] { return same->troubles->gravest().remedy == "Use Here"; }));
+    EXPECT_TRUE(waits(*guest->call()));
+    same->troubles->gravest().mend();
+    EXPECT_TRUE(waits(*same->call()));
+    EXPECT_EQ(guest->call->status(), "“Next” has this call.");
+    next->close();
+    EXPECT_TRUE(waits(*guest->call()));
+}
+
 TEST_F(CallShow, AStrangersShowLetsNobodyInUntilTheUserAllowsIt) {
     const QString identifier = addGuest()->identifier();
     ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
