@@ -13,7 +13,7 @@ public:
     Property<QString> name{this, "name"};
     Property<bool> isConnected{this, "isConnected"};
     // The one setup, of all open shows, that gets its presses and lights it.
-    Property<Weak<HYRemoteDeviceSetup>> delegate{this, "delegate"};
+    Weak<HYRemoteDeviceSetup> delegate;
 
     // The kind, as a show stores it.
     virtual QString remoteDeviceClassName() const = 0;

@@ -1,8 +1,5 @@
 #include "app/remote/control/panels/HYRemoteDeviceSetup.h"
 
-#include "app/core/show/Show.h"
-#include "app/remote/control/surfaces/HYRemoteSurfaceManager.h"
-
 namespace vela {
 
 HYRemoteDeviceSetup::~HYRemoteDeviceSetup() {
@@ -10,50 +7,57 @@ HYRemoteDeviceSetup::~HYRemoteDeviceSetup() {
 }
 
 void HYRemoteDeviceSetup::cleanUp() {
-    if (subscribed_) std::exchange(subscribed_, nullptr)->removeSubscriber(this);
-    removeOurselfsAsDelegateFromRemoteDevice();
+    subscribe(nullptr);
+    updateRemoteDeviceDelegate();
+}
+
+void HYRemoteDeviceSetup::subscribe(const Ref<HYRemoteSurface>& surface) {
+    if (surface == subscribed_) return;
+    if (const auto former = std::exchange(subscribed_, surface)) former->removeSubscriber(this);
+    if (surface) surface->addSubscriber(refOf(this));
 }
 
 void HYRemoteDeviceSetup::bindSurface() {
     const Ref<HYRemoteSurface> surface = remoteSurface;
-    if (surface != subscribed_) cleanUp();
+    subscribe(surface);
     remoteSurfaceIdentifier = surface ? surface->identifier : QString();
-    if (surface && !std::exchange(subscribed_, surface)) surface->addSubscriber(refOf(this));
     updateRemoteDeviceDelegate();
 }
 
 void HYRemoteDeviceSetup::bindDevice() {
-    const Ref<HYRemoteDevice> device = remoteDevice;
-    if (device != driven_) removeOurselfsAsDelegateFromRemoteDevice();
-    if (!device) return;
-    remoteDeviceIdentifier = device->identifier;
-    remoteDeviceClassName = device->remoteDeviceClassName();
-    remoteDeviceName = device->name();
+    if (const Ref<HYRemoteDevice> device = remoteDevice) {
+        remoteDeviceIdentifier = device->identifier;
+        remoteDeviceClassName = device->remoteDeviceClassName();
+        remoteDeviceName = device->name();
+    }
     updateRemoteDeviceDelegate();
 }
 
 void HYRemoteDeviceSetup::updateRemoteDeviceDelegate() {
     const Ref<HYRemoteDevice> device = remoteDevice;
-    if (!device || !subscribed_ || !device->delegate().expired()) return;
-    driven_ = device;
-    device->delegate = weakOf(this);
-    device->initialize();
-}
-
-void HYRemoteDeviceSetup::removeOurselfsAsDelegateFromRemoteDevice() {
-    const auto device = std::exchange(driven_, nullptr);
-    if (!device) return;
-    device->delegate = Weak<HYRemoteDeviceSetup>();
-    device->cleanUp();
+    if (!device || !subscribed_)
+        name_ = nullptr;
+    else if (!name_)
+        name_ = std::make_unique<OutsideName>("panel " + device->identifier(), show.lock(),
+                                              [this] { updateRemoteDeviceDelegate(); });
+    const auto driven = name_ && name_->isOurs() ? device : nullptr;
+    if (const auto former = std::exchange(driven_, driven); former && former != driven) {
+        const auto delegate = former->delegate.lock();
+        if (!delegate || delegate.get() == this) { // else another show has it by now
+            former->delegate.reset();
+            former->cleanUp();
+        }
+    }
+    takenBy = name_ && !driven ? name_->nameOfHolder() : QString();
+    if (!driven) return;
+    driven->delegate = refOf(this);
+    driven->initialize();
 }
 
 QString HYRemoteDeviceSetup::textOfStatus() const {
     const Ref<HYRemoteDevice> device = remoteDevice;
     if (!device || !device->isConnected()) return QStringLiteral("Not connected");
-    const auto user = device->delegate().lock();
-    const auto surfaces = user && user.get() != this ? user->remoteSurface->manager.lock() : nullptr;
-    const auto other = surfaces ? surfaces->show() : nullptr;
-    return other && remoteSurface() ? QStringLiteral("Used by “%1”").arg(other->displayName()) : "Connected";
+    return takenBy().isEmpty() ? QStringLiteral("Connected") : QStringLiteral("Used by “%1”").arg(takenBy());
 }
 
 Ref<HYRemoteDevice> HYRemoteDeviceSetup::drivenDevice() const {

@@ -1,12 +1,13 @@
 #pragma once
 
+#include "app/core/show/OutsideName.h"
 #include "app/remote/control/panels/HYRemoteDevice.h"
 #include "app/remote/control/surfaces/HYRemoteSurface.h"
 
 namespace vela {
 
-// Binds one panel to one surface of a show. Either may be missing; what it was is then kept, to be stored again. Main
-// thread.
+// Binds one panel to one surface of a show. Either may be missing; what it was is then kept, to be stored again. Of
+// several open shows with a surface for a panel one drives it. Main thread.
 class HYRemoteDeviceSetup : public Object, public HYRemoteSurfaceChangeSubscriber {
 public:
     ~HYRemoteDeviceSetup() override;
@@ -17,18 +18,18 @@ public:
                                             return remoteSurface() ? remoteSurface->name() : QString();
                                         }};
     Property<QString> remoteDeviceName{this, "remoteDeviceName"};
-    // Whether the panel is there for this show; one that another show drives does nothing here.
-    Computed<QString> status{this,
-                             "status",
-                             {"remoteDevice.isConnected", "remoteDevice.delegate", "remoteSurface"},
-                             [this] { return textOfStatus(); }};
     QString remoteSurfaceIdentifier, remoteDeviceIdentifier, remoteDeviceClassName;
+    // The name of the open show that drives its panel in place of this one; else empty.
+    Property<QString> takenBy{this, "takenBy"};
+    // Whether the panel is there for this show.
+    Computed<QString> status{
+        this, "status", {"remoteDevice.isConnected", "takenBy"}, [this] { return textOfStatus(); }};
+    void takePanel() { name_ ? name_->take() : void(); }
+    Weak<Show> show;
 
     QVariantMap getDictionaryRepresentation() const;
     // Lets go of the surface's page and of the panel, which goes dark.
     void cleanUp();
-    // Drives the panel, unless another show does.
-    void updateRemoteDeviceDelegate();
 
     // What its panel asks. A press answers whether there is a button.
     QList<HYRemoteSurface::Button> remoteSurfaceButtons() const;
@@ -42,8 +43,10 @@ private:
     QString textOfStatus() const;
     void bindSurface();
     void bindDevice();
-    void removeOurselfsAsDelegateFromRemoteDevice();
+    void subscribe(const Ref<HYRemoteSurface>& surface);
+    void updateRemoteDeviceDelegate();
 
+    std::unique_ptr<OutsideName> name_; // while it has both
     Ref<HYRemoteSurface> subscribed_;
     Ref<HYRemoteDevice> driven_;
 };

@@ -29,11 +29,6 @@ void Manager::activate() {
             checkRemoteDevice(device);
             NotificationCenter::shared().post(HYRemoteDeviceSetupManagerDidAddDevice, this);
         }));
-    tokens_.push_back(NotificationCenter::shared().observe(this, HYRemoteDeviceSetupManagerDidReleaseDevices, nullptr,
-                                                           [this](Notification&) {
-                                                               for (const auto& setup : remoteDeviceSetups())
-                                                                   setup->updateRemoteDeviceDelegate();
-                                                           }));
 }
 
 Ref<HYRemoteDeviceSetup> Manager::setupForDevice(const QString& identifier) const {
@@ -50,9 +45,7 @@ void Manager::checkRemoteDevice(const Ref<HYRemoteDevice>& device) {
 }
 
 void Manager::add(const Ref<HYRemoteDeviceSetup>& setup) {
-    tokens_.push_back(setup->observe(this, "remoteSurface", [this](const Change&) {
-        NotificationCenter::shared().post(HYRemoteDeviceSetupManagerDidReleaseDevices, this);
-    }));
+    setup->show = show();
     remoteDeviceSetups.append(setup);
 }
 
@@ -94,7 +87,6 @@ QStringList Manager::usedKinds() const {
 void Manager::cleanup() {
     tokens_.clear();
     for (const auto& setup : remoteDeviceSetups()) setup->cleanUp();
-    NotificationCenter::shared().post(HYRemoteDeviceSetupManagerDidReleaseDevices, this);
 }
 
 } // namespace vela

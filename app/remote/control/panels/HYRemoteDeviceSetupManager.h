@@ -31,8 +31,5 @@ private:
 
 // Posted with the manager as sender when a panel was plugged in.
 inline const QString HYRemoteDeviceSetupManagerDidAddDevice = QStringLiteral("HYRemoteDeviceSetupManagerDidAddDevice");
-// Posted with the manager as sender when its show may have let go of panels that other shows want.
-inline const QString HYRemoteDeviceSetupManagerDidReleaseDevices =
-    QStringLiteral("HYRemoteDeviceSetupManagerDidReleaseDevices");
 
 } // namespace vela

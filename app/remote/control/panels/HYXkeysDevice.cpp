@@ -25,7 +25,7 @@ void HYXkeysDevice::initialize() {
     xkeysDevice_->onAnyControlValueChangePerform([weak = weakOf(this)](int buttonNumber, bool isDown) {
         if (const auto self = weak.lock(); self && isDown) self->keyWentDown(buttonNumber);
     });
-    const auto setup = delegate().lock();
+    const auto setup = delegate.lock();
     const QList<Button> buttons = setup ? setup->remoteSurfaceButtons() : QList<Button>();
     forEachCell([&](int x, int y) { // each once, so that an output pin which stays on doesn't drop in between
         const auto button = std::ranges::find_if(buttons, [&](const Button& each) { return each.covers(x, y); });
@@ -39,7 +39,7 @@ void HYXkeysDevice::cleanUp() {
 }
 
 void HYXkeysDevice::keyWentDown(int buttonNumber) {
-    const auto setup = delegate().lock();
+    const auto setup = delegate.lock();
     if (!setup || !xkeysDevice_) return;
     const XkeysProduct& product = xkeysDevice_->product;
     int x = buttonNumber / product.rows, y = buttonNumber % product.rows;

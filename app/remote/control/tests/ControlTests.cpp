@@ -185,10 +185,15 @@ TEST_F(Panels, ShowNothingStale) {
     EXPECT_THAT(panel->lit, ElementsAre(33)) << "the first show keeps its panel";
 
     setupOf(*show, "stale")->remoteSurface = nullptr;
-    EXPECT_THAT(panel->lit, ElementsAre(56)) << "the second show has it now";
+    EXPECT_TRUE(panel->comesToShow({56})) << "the second show has it now";
     setupOf(*show, "stale")->remoteSurface = other;
+    EXPECT_EQ(setupOf(*show, "stale")->takenBy(), second->displayName());
+    setupOf(*show, "stale")->takePanel();
+    EXPECT_TRUE(panel->comesToShow({33}));
+    setupOf(*second, "stale")->takePanel();
+    EXPECT_TRUE(panel->comesToShow({56}));
     second->close();
-    EXPECT_THAT(panel->lit, ElementsAre(33));
+    EXPECT_TRUE(panel->comesToShow({33}));
     show->close();
     EXPECT_TRUE(panel->lit.empty());
     EXPECT_FALSE(other->interactor());

@@ -8,6 +8,7 @@
 #include "app/remote/control/panels/HYXkeysDeviceManager.h"
 #include "app/remote/control/surfaces/HYRemoteSurfaceManager.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/ui/Button.h"
 #include "platform/ui/Views.h"
 
 #include <QVBoxLayout>
@@ -27,9 +28,14 @@ void addSetup(Form& form, const Ref<HYRemoteDeviceSetup>& setup, QList<Choice> s
     form.bindTo(setup);
     auto* state = new Label;
     form.row("Device:", new Label(setup->remoteDeviceName, Font::Name));
-    form.row("Status:", state).follow("status", [state](const QVariant& status) {
+    auto* take = new Button("Use Here");
+    QObject::connect(take, &QAbstractButton::clicked, take, [weak = Weak<HYRemoteDeviceSetup>(setup)] {
+        if (const auto setup = weak.lock()) setup->takePanel();
+    });
+    form.row("Status:", state).add(take).follow("status", [state, take](const QVariant& status) {
         state->setText(status.toString());
         setTone(state, status == "Connected" ? Tone::Primary : Tone::Secondary);
+        take->setVisible(status.toString().startsWith("Used by"));
     });
     form.choiceOf("Surface:", "remoteSurface", surfaces);
     form.line();

@@ -43,7 +43,7 @@ TEST_F(ControlTest, ThePopoverTellsWhyAPanelDoesNothing) {
     setupOf(*second, "XK-24")->remoteSurface = desk;
     EXPECT_TRUE(says(other, "Used by “" + show->displayName()));
     setupOf(*show, "XK-24")->remoteSurface = nullptr;
-    EXPECT_TRUE(says(other, "Connected"));
+    EXPECT_TRUE(eventually([&] { return says(other, "Connected"); }));
     setupOf(*show, "XK-24")->remoteSurface = desk;
     ask("DELETE", D + Prefix + "desk");
     EXPECT_EQ(controller->view()->findChildren<QComboBox*>().last()->currentText(), "Missing");
