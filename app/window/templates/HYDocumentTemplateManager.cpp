@@ -31,15 +31,6 @@ void postChange() {
     NotificationCenter::shared().post(HYTemplateRepositoryTemplatesChangedNotification);
 }
 
-QString targetOf(const QFileInfo& item) {
-    if (!item.isSymLink()) return item.filePath();
-    if (const QString target = pathWithoutLinks(item.filePath()); !target.isEmpty()) return target;
-    HYDiagnostics::shared().reportErrorWithMessage(
-        QStringLiteral("Error resolving bookmark url - %1 for file path = %2")
-            .arg(posixError(ENOENT, item.symLinkTarget()).localizedDescription(), item.filePath()));
-    return item.filePath();
-}
-
 Result<QUrl> copyToUserTemplates(const QUrl& url, Manager::NameTaken nameTaken) {
     const QString source = QDir::cleanPath(url.toLocalFile()), folder = Manager::userTemplateURL().toLocalFile();
     if (folder.isEmpty()) return Error::describing(PosixErrorDomain, ENOENT, "There is no folder for templates.");
@@ -94,7 +85,7 @@ QList<QUrl> HYDocumentTemplateManager::readInUserTemplates() const {
         for (QDirIterator items(folder, Everything, QDirIterator::Subdirectories); items.hasNext();) {
             const QFileInfo item = items.nextFileInfo();
             if (item.suffix() == TemplateExtension || item.suffix() == u"hyshow")
-                urls += QUrl::fromLocalFile(targetOf(item));
+                urls += QUrl::fromLocalFile(item.filePath());
         }
     }
     std::ranges::stable_sort(urls, {}, [](const QUrl& url) { return url.fileName().toLower(); });

@@ -18,7 +18,8 @@ public:
     static inline const QString TemplatesGroupIdentifier = QStringLiteral("com.nemba.HYTemplates");
     static HYDocumentTemplateManager& shared();
 
-    // From all of the user's folders and those within, by name. A link stands for its target.
+    // From all of the user's folders and those within, by name. A link is a template, too: who renames it or throws it
+    // away means the link, not the show that it leads to.
     QList<QUrl> readInUserTemplates() const;
     // All that lies in the application's folder of templates.
     QList<QUrl> readInBundledTemplates() const;

@@ -5,10 +5,14 @@
 #include "app/base/shell/help/HYHelpManager.h"
 #include "app/base/shell/packages/NMRemoteResourcesPackage.h"
 #include "app/core/show/HYShowSettings.h"
+#include "app/window/templates/HYDocumentTemplateManager.h"
 #include "app/window/templates/TemplateFiles.h"
 #include "libs/accounts/NMAccountManager.h"
+#include "platform/data/FileLooks.h"
 #include "platform/data/PropertyList.h"
 #include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/MainThread.h"
 
 namespace vela {
 
@@ -21,6 +25,19 @@ Error readFailure(const QString& reason) {
         "Document segment data parsing failed due a dictionary read failure. " + reason + '.');
     return Error::describing("HYDocumentSegmentError", 0,
                              "Partial document creation failed. Could not create dictionary.");
+}
+
+// A list that is about to be shown doesn't wait for a template whose disk sleeps. The next list has it.
+Result<QVariantMap> documentAt(const QString& path) {
+    if (!isMainThread()) return readDictionaryFile(path);
+    static std::map<QString, Result<QVariantMap>> late;
+    if (const auto came = late.extract(path)) return came.mapped();
+    const auto read = [path] { return readDictionaryFile(path); };
+    const auto document = lookAtFile(path, briefPatience, read, [path](const Result<QVariantMap>& came) {
+        late.insert_or_assign(path, came);
+        NotificationCenter::shared().post(HYTemplateRepositoryTemplatesChangedNotification);
+    });
+    return document ? *document : posixError(ETIMEDOUT, path);
 }
 
 } // namespace
@@ -52,7 +69,7 @@ Ref<Segment> HYShowSettingsDocumentSegment::withPackage(const Ref<NMRemoteResour
 }
 
 Result<void> HYShowSettingsDocumentSegment::read() {
-    const auto document = readDictionaryFile(fileURL.toLocalFile() + "/Document.plist");
+    const auto document = documentAt(fileURL.toLocalFile() + "/Document.plist");
     if (!document) return readFailure("Could not create dictionary from " + fileURL.toString());
     readMetadata(mapValue(document->value("templateMetadata")).value_or(QVariantMap()));
 

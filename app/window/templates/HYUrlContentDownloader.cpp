@@ -2,10 +2,10 @@
 
 #include "app/base/shell/diagnostics/HYDiagnostics.h"
 #include "libs/networking/SupportAdvice.h"
+#include "platform/data/FileLooks.h"
 #include "platform/threads/Queue.h"
 
 #include <QDirIterator>
-#include <QStorageInfo>
 
 namespace vela {
 
@@ -44,8 +44,7 @@ Result<void> fetch(const QString& path) {
 } // namespace
 
 bool HYUrlContentDownloader::isUbiquitousItem(const QUrl& url) {
-    const QByteArray kind = QStorageInfo(url.toLocalFile()).fileSystemType();
-    return kind == "fuse" || kind.startsWith("fuse.") || kind.startsWith("nfs") || kind == "cifs" || kind == "smb3";
+    return isFarFile(url.toLocalFile());
 }
 
 void HYUrlContentDownloader::downloadUbiquitiousItem(const QUrl& url,

@@ -43,7 +43,7 @@ TEST_F(Templates, ListsThoseThatCanBeRead) {
     ASSERT_TRUE(writeFileAtomically(ownTemplate("Damaged.hytemplate/Document.plist"), "bplist00\xff\xff"));
 
     EXPECT_EQ(listed(Category::userDefined),
-              QStringList({"Deep.hytemplate", "Target.hyshow", "Zulu.hyshow", "beta.hytemplate"}));
+              QStringList({"Deep.hytemplate", "Link.hytemplate", "Zulu.hyshow", "beta.hytemplate"}));
     EXPECT_EQ(listed(Category::quickstart), QStringList({"Blank.hyshow", "Interview.hyshow", "Presentation.hyshow"}));
 }
 
