@@ -2,9 +2,12 @@
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/audio/mixes/HYAudioMixConfiguration.h"
 #include "app/core/audio/virtualdevices/HYVirtualAudioDeviceManager.h"
+#include "app/core/document/DraggedSources.h"
 #include "app/core/document/ShowChanges.h"
 #include "app/core/layers/LayerPasteboard.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/show/ShowNumbers.h"
+#include "app/core/sources/kinds/HYImageVideoSource.h"
 #include "app/core/sources/repository/DocumentSources.h"
 #include "app/core/undo/HYUndoManager.h"
 #include "app/kinds/capture/desktop/HYScreenCaptureVideoSource.h"
@@ -12,6 +15,7 @@
 #include "app/kinds/ndi/output/HYNDIWriterOutputDestination.h"
 #include "app/remote/HYHTTPContextProvider.h"
 #include "app/window/layerstack/stack/LayerDrop.h"
+#include "app/window/sourcelist/panel/SourceDrops.h"
 
 namespace vela::testing {
 namespace {
@@ -74,11 +78,6 @@ protected:
     Machine machine;
     Ref<HYDocument> tonight, lastWeek;
     QString formerNumber; // by which scripts know tonight's, too
-    // What goes over to the other show all the same, and what a user meets. Whoever mends it takes it out.
-    QMap<QString, QString> known{
-        {"its address", "Scripts and button boxes that steer tonight's show steer last week's once that is opened."},
-        {"the sound of a pasted layer", "A layer from last week's show is silent, as its namesake here is muted."},
-        {"who may see the screen", "Who refuses the screen to last week's show finds it black in tonight's, unasked."}};
 
     void SetUp() override {
         DocumentTest::SetUp();
@@ -93,11 +92,17 @@ protected:
         addPicture(tonight, "Logo", {32, 32}, Qt::green);
         tonight->outputDestinationManager->addOutputDestination(
             *HYOutputDestinationTemplate::forClassName("HYNDIWriterOutputDestination"));
+        tonight->outputDestinationManager->addOutputDestination(
+            *HYOutputDestinationTemplate::forClassName("HYCameraExtensionOutputDestination"), {}, 0);
         tonight->layers->layers().first()->userControlVolume = 0.5f;
         endTurn();
         ASSERT_TRUE(storeShow(tonight, url, HYDocument::Save));
         formerNumber = tonight->identifier();
         ASSERT_TRUE(storeShow(tonight, QUrl::fromLocalFile(folder.filePath("Tonight.hyshow")), HYDocument::SaveAs));
+        const auto logo = last<HYImageVideoSource>(*tonight)->fileReference();
+        const QUrl other = QUrl::fromLocalFile(folder.filePath("Other.png"));
+        ASSERT_TRUE(copyItem(logo->pathToRead(), other.toLocalFile()));
+        logo->setOriginalURL(other, HYFileReferenceModeAbsolutePath);
         for (const auto& [what, edit] : edits) {
             const QVariantMap before = tonight->changes().gather();
             edit(*tonight);
@@ -117,23 +122,32 @@ protected:
         return {{"show", tonight->changes().gather()},
                 {"undo", tonight->undoManager()->canUndo()},
                 {"sender", sender},
+                {"camera", cameraOf(*tonight)},
                 {"is sending", int(std::ranges::count(senders, sender, &NDISourceRecord::name))}};
     }
-    // `fault` is null when all is well.
-    void tell(const QString& what, const QString& fault) {
-        const bool isKnown = known.remove(what) > 0;
-        if (isKnown && fault.isNull()) ADD_FAILURE() << qPrintable(what) << " is mended: take it out of the list";
-        if (!isKnown && !fault.isNull()) ADD_FAILURE() << qPrintable(what + " changes the other show: " + fault);
+    // By which browsers know the virtual camera.
+    static QString cameraOf(const HYDocument& show) {
+        return show.outputDestinationManager->toArray().first()->settings()->valueForKey("cameraName").toString();
     }
     void unmoved(const QString& what, const std::function<void()>& change) {
         const QVariantMap before = seen();
         change();
         endTurn();
-        tell(what, differenceOfShows(before, seen()));
+        const QString fault = differenceOfShows(before, seen()); // null when all is well
+        if (!fault.isNull()) ADD_FAILURE() << qPrintable(what + " changes the other show: " + fault);
+    }
+    // A drag of that source from last week's show, dropped in tonight's.
+    Ref<HYSource> dropped(const Ref<HYSource>& source) const {
+        const auto taken = DraggedSources(tonight, SourceDrops::dragItemsFor({source})).take();
+        EXPECT_EQ(taken.size(), 1) << qPrintable(source->name());
+        return taken.value(0);
+    }
+    template <class T> static Ref<T> last(const HYDocument& show) {
+        return show.sourceRepository->sourcesWithKindOfClass<T>().last();
     }
     // Whether the desktop lets that show see the screen.
     static bool seesScreen(const HYDocument& show) {
-        const auto source = show.sourceRepository->sourcesWithKindOfClass<HYScreenCaptureVideoSource>().last();
+        const auto source = last<HYScreenCaptureVideoSource>(show);
         source->activateForRenderingTarget(HYRenderingTargetProgram);
         EXPECT_TRUE(spinUntil(
             [&] { return source->isShared() || source->troubles->gravest().remedy == QString("Choose…"); }, 30000));
@@ -145,7 +159,15 @@ protected:
 TEST_F(Twins, WhatIsDoneToOneShowChangesNothingInTheOther) {
     unmoved("opening", [&] { lastWeek = open(path); });
     ASSERT_TRUE(lastWeek);
-    tell("its address", HYHTTPContextProvider::documentWithIdentifier(formerNumber) == tonight ? QString() : "");
+    EXPECT_NE(cameraOf(*lastWeek), cameraOf(*tonight));
+    EXPECT_EQ(HYHTTPContextProvider::documentWithIdentifier(formerNumber), tonight);
+    const QString address = "/api/v1/documents/%1/layers/L/setOff";
+    for (const auto& show : {tonight, lastWeek}) // what an Automation layer of either calls
+        EXPECT_EQ(show->attachment<ShowNumbers>()->ownAddress(address.arg(formerNumber)),
+                  address.arg(show->identifier()));
+    lastWeek->attachment<ShowNumbers>()->take();
+    EXPECT_EQ(HYHTTPContextProvider::documentWithIdentifier(formerNumber), lastWeek);
+    tonight->attachment<ShowNumbers>()->take();
 
     for (const auto& [what, edit] : edits)
         unmoved(what, [&] {
@@ -162,7 +184,7 @@ TEST_F(Twins, WhatIsDoneToOneShowChangesNothingInTheOther) {
         endTurn();
         const auto pasted = tonight->layers->layers().first();
         const auto row = tonight->audioMixer->masterMixConfiguration()->representationForLayer(pasted);
-        tell("the sound of a pasted layer", row && !row->mute() ? QString() : "");
+        EXPECT_TRUE(row && !row->mute()) << "its namesake here is muted";
         undoAll(*tonight);
     });
     unmoved("dropping its sources", [&] {
@@ -170,6 +192,12 @@ TEST_F(Twins, WhatIsDoneToOneShowChangesNothingInTheOther) {
         for (const auto& source : lastWeek->sourceRepository->sources())
             sources.append(source->pasteboardPropertyList());
         DocumentSources(*tonight).addSourcesFromPropertyList(sources);
+        endTurn();
+        for (const auto& source : lastWeek->sourceRepository->sources())
+            if (!source->hideFromSourceRepository())
+                EXPECT_EQ(dropped(source) == tonight->sourceRepository->sourceForIdentifier(source->identifier()),
+                          source->isApplicationProvided())
+                    << qPrintable(source->name());
         endTurn();
         undoAll(*tonight);
     });
@@ -190,11 +218,13 @@ TEST_F(Twins, WhatIsDoneToOneShowChangesNothingInTheOther) {
     machine.screens->setDialog(SimulatedScreens::Dialog::Refused);
     EXPECT_FALSE(seesScreen(*lastWeek));
     machine.screens->setDialog(SimulatedScreens::Dialog::Accepted);
-    tell("who may see the screen", seesScreen(*tonight) ? QString() : "");
+    EXPECT_TRUE(seesScreen(*tonight));
     machine.screens->setDialog(SimulatedScreens::Dialog::None);
 
+    tonight = await([&](auto done) { controller.revertDocument(tonight, done); });
+    ASSERT_TRUE(tonight && spinUntil([&] { return seen()["is sending"] == 1; }, 30000));
+    EXPECT_EQ(HYHTTPContextProvider::documentWithIdentifier(formerNumber), tonight) << "it was only read anew";
     unmoved("closing", [&] { lastWeek->close(); });
-    EXPECT_TRUE(known.isEmpty()) << "nothing looks for " << qPrintable(known.firstKey());
 }
 
 } // namespace
