@@ -3,11 +3,13 @@
 #include "platform/data/Bundle.h"
 #include "platform/data/Folders.h"
 #include "platform/net/SocksProxy.h"
+#include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/Queue.h"
 #include "platform/web/WebAddress.h"
 
 #include <QCoreApplication>
+#include <QEvent>
 #include <QFile>
 #include <QFileInfo>
 #include <QLibrary>
@@ -73,9 +75,36 @@ WebEngine* openModule() {
     return nullptr;
 }
 
-void openNowOrLater(const std::function<bool()>& isQuiet) {
-    if (isQuiet()) return void(WebEngine::shared());
-    Queue::main().after(betweenLooks, [isQuiet] { openNowOrLater(isQuiet); });
+// Notes when the user was last busy with the windows.
+class Hands : public QObject {
+public:
+    explicit Hands(QObject* application) : QObject(application) { application->installEventFilter(this); }
+    bool rest() const { return hostSeconds() - busyAt_ > calm; }
+
+private:
+    bool eventFilter(QObject*, QEvent* event) override {
+        switch (event->type()) {
+        case QEvent::MouseMove:
+        case QEvent::MouseButtonPress:
+        case QEvent::Wheel:
+        case QEvent::KeyPress:
+            busyAt_ = hostSeconds();
+            break;
+        default:
+            break;
+        }
+        return false;
+    }
+
+    static constexpr double calm = 4; // seconds
+    double busyAt_ = hostSeconds();   // the program has just been started
+};
+
+void openNowOrLater(const std::function<bool()>& isQuiet, Hands* hands) {
+    if (!hands->rest() || !isQuiet())
+        return Queue::main().after(betweenLooks, [isQuiet, hands] { openNowOrLater(isQuiet, hands); });
+    delete hands;
+    WebEngine::shared();
 }
 
 } // namespace
@@ -101,7 +130,7 @@ void WebEngine::openWhen(std::function<bool()> isQuiet) {
             if (library.open(QIODevice::ReadOnly | QIODevice::Unbuffered))
                 while (library.read(piece.data(), qint64(piece.size())) > 0) {
                 }
-            Queue::main().async([isQuiet] { openNowOrLater(isQuiet); });
+            Queue::main().async([isQuiet] { openNowOrLater(isQuiet, new Hands(qApp)); });
         });
     });
 }
