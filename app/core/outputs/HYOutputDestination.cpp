@@ -47,6 +47,7 @@ void HYOutputDestination::setup() {
             });
         }));
     };
+    follow("summaryText", &HYOutputDestination::reachesMayHaveChanged); // first: others may start it
     follow("isReadyToGoLive", &HYOutputDestination::updateLiveState);
     follow("summaryText", &HYOutputDestination::tellWhatIsMissing);
     tokens_.push_back(Reach::observe(this, [this](const QList<Reach>& allowed) {
@@ -65,6 +66,13 @@ void HYOutputDestination::settingsMayHaveChanged() {
     failedWith_.reset();
     run_.reset();
     for (const QString& subject : {notice, news, strange}) troubles->withdraw(subject);
+}
+
+// What is no edit, such as a password that can be read at last, is nobody's word.
+void HYOutputDestination::reachesMayHaveChanged() {
+    const auto show = context_->document();
+    if (!isInShow_ || (show && !show->undoManager())) return;
+    for (const Reach& reach : storedReaches()) reach.wasEntered(show);
 }
 
 void HYOutputDestination::joinShow() {

@@ -142,6 +142,10 @@ protected:
     virtual bool mayRun() { return verifyStartConditions(); }
     // Tells the operator when it is held back from where it would go.
     bool isAllowed();
+    // What it reaches out for, as its settings have it now, if that is allowed.
+    template <typename Thing> std::optional<Granted<Thing>> granted(Thing thing) const {
+        return Reach::grant(context_->document(), reaches(), std::move(thing));
+    }
     // Expires with the step that it is in, for what comes later than that.
     std::weak_ptr<const char> presentStep() const { return turn_; }
     // Begins, and tells when it runs, or why it can't. It `goesOn` after a failure; else somebody has started it.
@@ -186,6 +190,7 @@ private:
     QString summary() const;
     void tellWhatIsMissing();
     void settingsMayHaveChanged();
+    void reachesMayHaveChanged();
     std::optional<HYLiveState> runningState() const; // none while it does not run
     // An empty error is success. Errors go to the log file; the operator is told by `logError`.
     void didStart(const Error& error);

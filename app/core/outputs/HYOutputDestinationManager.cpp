@@ -183,6 +183,7 @@ Ref<HYOutputDestination> HYOutputDestinationManager::makeOutput(const HYOutputDe
 
 // The undo keeps the output itself, so that earlier and later steps still find its settings.
 void HYOutputDestinationManager::insert(const Ref<HYOutputDestination>& output, int index, const QString& actionName) {
+    for (const Reach& reach : output->storedReaches()) reach.wasEntered(context_->document());
     attach(output, index);
     registerUndo(actionName, [output, actionName](auto& manager) {
         if (!output->isActive()) return manager.remove(output, actionName);

@@ -3,11 +3,16 @@
 #include "app/core/show/Show.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/object/UndoManager.h"
 #include "platform/threads/MainThread.h"
 
 #include <QCryptographicHash>
 
 namespace vela {
+
+static size_t qHash(const Reach& reach, size_t seed = 0) {
+    return qHashMulti(seed, reach.purpose, reach.target);
+}
 
 namespace {
 
@@ -15,16 +20,33 @@ const QString rememberedKey = QStringLiteral("HYRememberedReaches"), allowedKey 
               didAllow = QStringLiteral("HYReachesWereAllowed");
 constexpr int mostRemembered = 2000;
 
+using Shows = QList<Weak<Show>>;
+
+// What waits for the user's word.
 struct Held {
     Reach reach, record;
-    QList<Weak<Show>> shows;
+    Shows readBy;   // have brought it along
+    Shows wantedBy; // something in them has tried to reach it, though nobody had entered it there
+};
+
+struct Entered {
+    Shows shows;
+    bool isUsersWord = false;
 };
 
 std::mutex mutex;
-auto& held = *new std::vector<Held>; // in the order in which they were read
+auto& held = *new std::vector<Held>; // in the order in which they came
+auto& entered = *new QHash<Reach, Entered>;
+
+thread_local bool hadPasswordHere = false;
 
 auto find(const Reach& reach) {
     return std::ranges::find(held, reach, &Held::reach);
+}
+
+auto findOrAdd(const Reach& reach) {
+    const auto entry = find(reach);
+    return entry == held.end() ? held.insert(held.end(), {reach, reach, {}, {}}) : entry;
 }
 
 // Whatever else holds the show, this never frees it.
@@ -32,15 +54,34 @@ bool isSame(const Weak<Show>& one, const Weak<const Show>& other) {
     return !one.owner_before(other) && !other.owner_before(one);
 }
 
-bool isAmong(const QList<Weak<Show>>& shows, const Weak<const Show>& wanted) {
+bool isAmong(const Shows& shows, const Weak<const Show>& wanted) {
     return std::ranges::any_of(shows, [&](const Weak<Show>& each) { return isSame(each, wanted); });
 }
 
-// Without a show: for any.
-bool isHeldFor(const Ref<Show>& show, const Reach& reach) {
-    std::lock_guard lock(mutex);
+// Also those that have closed.
+bool remove(Shows& shows, const Ref<Show>& show) {
+    const bool wasThere = isAmong(shows, Weak<Show>(show));
+    shows.removeIf([&](const Weak<Show>& each) { return each.expired() || isSame(each, Weak<Show>(show)); });
+    return wasThere;
+}
+
+void add(Shows& shows, const Ref<Show>& show) {
+    remove(shows, show);
+    shows.append(show);
+}
+
+// Each with the mutex held. Without a show: for any.
+bool wasReadFor(const Ref<Show>& show, const Reach& reach) {
     const auto entry = find(reach);
-    return entry != held.end() && (!show || isAmong(entry->shows, show));
+    return entry != held.end() && (show ? isAmong(entry->readBy, Weak<Show>(show)) : !entry->readBy.isEmpty());
+}
+bool isHeldFor(const Ref<Show>& show, const Reach& reach) {
+    const auto entry = find(reach);
+    return entry != held.end() && (!show || wasReadFor(show, reach) || isAmong(entry->wantedBy, Weak<Show>(show)));
+}
+bool wasEnteredIn(const Ref<Show>& show, const Reach& reach) {
+    const auto known = entered.constFind(reach);
+    return known != entered.cend() && (!show || isAmong(known->shows, Weak<Show>(show)));
 }
 
 bool mayReachEverything() {
@@ -63,24 +104,60 @@ void remember(const Reach& reach) {
     });
 }
 
+void tellAllowed(const QList<Reach>& reaches) {
+    if (reaches.isEmpty()) return;
+    NotificationCenter::shared().post(didAllow, nullptr, {{allowedKey, QVariant::fromValue(reaches)}});
+}
+
 } // namespace
 
 void Reach::wasRead(const Ref<Show>& show, const QString& record) const {
+    if (target.isEmpty()) return;
     const Reach stored{purpose, record.isEmpty() ? target : record};
-    if (target.isEmpty() || isRemembered(*this) || isRemembered(stored)) return;
+    const bool isAllowed = isRemembered(*this) || isRemembered(stored);
     std::lock_guard lock(mutex);
-    auto entry = find(*this);
-    if (entry == held.end()) entry = held.insert(held.end(), {*this, stored, {}});
-    entry->shows.removeIf([&](const Weak<Show>& each) { return each.expired() || isSame(each, Weak<Show>(show)); });
-    entry->shows.append(show);
+    if (isAllowed) {
+        Entered& known = entered[*this];
+        add(known.shows, show);
+        known.isUsersWord = true;
+    } else {
+        const auto entry = findOrAdd(*this);
+        entry->record = stored;
+        add(entry->readBy, show);
+    }
+}
+
+void Reach::wasEntered(const Ref<Show>& show) const {
+    if (target.isEmpty()) return;
+    std::unique_lock lock(mutex);
+    if (wasReadFor(show, *this)) return;
+    Entered& known = entered[*this];
+    add(known.shows, show);
+    known.isUsersWord |= !ChangesFromElsewhere::areHere() || hadPasswordHere;
+    const auto entry = find(*this);
+    if (entry == held.end() || !remove(entry->wantedBy, show)) return;
+    if (entry->readBy.isEmpty() && entry->wantedBy.isEmpty()) held.erase(entry);
+    lock.unlock();
+    tellAllowed({*this}); // whoever was refused may have been quicker
 }
 
 void Reach::wasStored(const Ref<Show>& show) const {
-    if (!target.isEmpty() && !isHeldFor(show, *this)) allow({*this});
+    std::unique_lock lock(mutex);
+    const bool isHeld = isHeldFor(show, *this);
+    lock.unlock();
+    if (!target.isEmpty() && !isHeld) allow({*this});
 }
 
 bool Reach::isHeldBack(const Ref<Show>& show) const {
-    return isHeldFor(show, *this) && !mayReachEverything();
+    if (target.isEmpty() || mayReachEverything()) return false;
+    std::lock_guard lock(mutex);
+    return isHeldFor(show, *this);
+}
+
+bool Reach::areAllowed(const Ref<Show>& show, const QList<Reach>& reaches) {
+    return !reaches.isEmpty() && std::ranges::all_of(reaches, [&](const Reach& reach) {
+        return reach.isHarmless() || (!reach.target.isEmpty() && !reach.isHeldBack(show));
+    });
 }
 
 QList<Reach> Reach::heldBackIn(const Show& show) {
@@ -89,7 +166,7 @@ QList<Reach> Reach::heldBackIn(const Show& show) {
     const auto wanted = weakOf(&show);
     std::lock_guard lock(mutex);
     for (const Held& each : held)
-        if (isAmong(each.shows, wanted)) found.append(each.reach);
+        if (isAmong(each.readBy, wanted) || isAmong(each.wantedBy, wanted)) found.append(each.reach);
     return found;
 }
 
@@ -105,8 +182,7 @@ void Reach::allow(const QList<Reach>& reaches) {
         }
     }
     for (const Reach& record : std::as_const(records)) remember(record);
-    if (!freed.isEmpty())
-        NotificationCenter::shared().post(didAllow, nullptr, {{allowedKey, QVariant::fromValue(freed)}});
+    tellAllowed(freed);
 }
 
 Token Reach::observe(const Object* observer, std::function<void(const QList<Reach>&)> handler) {
@@ -116,6 +192,12 @@ Token Reach::observe(const Object* observer, std::function<void(const QList<Reac
             handler(notification.userInfo.value(allowedKey).value<QList<Reach>>());
         },
         dispatch_async_to_main_if_needed);
+}
+
+EnteredByRemote::EnteredByRemote(bool hadPassword) : before_(std::exchange(hadPasswordHere, hadPassword)) {}
+
+EnteredByRemote::~EnteredByRemote() {
+    hadPasswordHere = before_;
 }
 
 } // namespace vela
