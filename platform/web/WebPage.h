@@ -1,5 +1,7 @@
 #pragma once
 
+#include "platform/object/Granted.h"
+
 #include <QUrl>
 #include <QVariant>
 #include <functional>
@@ -40,7 +42,7 @@ public:
 
     virtual ~WebPage() = default;
 
-    virtual void load(const QUrl& url) = 0;
+    virtual void load(const Granted<QUrl>& url) = 0;
     virtual void reload() = 0;
     virtual void stop() = 0; // no handler is called for what was being loaded
     virtual void goBack() = 0;
@@ -65,8 +67,9 @@ public:
     virtual void sendMouseButton(bool isDown, const QPointF& place, Qt::MouseButton button,
                                  Qt::KeyboardModifiers modifiers) = 0;
 
-    // The page is about to go to the address, by itself or sent by a server. False keeps it from that.
-    std::function<bool(const QUrl&, bool isRedirect)> onNavigation;
+    // The page is about to go to the address, by itself or sent by a server, and may go there. False keeps it from
+    // that.
+    std::function<bool(const Granted<QUrl>&, bool isRedirect)> onNavigation;
     std::function<void()> onHistoryChange; // `url`, `canGoBack` or `canGoForward`
     std::function<void()> onFinish;
     // The page could not be loaded, or its renderer ended or hung; `load` begins anew. The reason names no address.

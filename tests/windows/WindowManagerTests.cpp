@@ -179,8 +179,9 @@ TEST_F(Windows, APageGetsWhatIsTypedThere) {
     const auto page = WebEngine::shared()->makePage({.isPrivate = true});
     bool isLoaded = false;
     page->onFinish = [&] { isLoaded = true; };
-    page->load(QUrl("data:text/html,<body onkeydown='pressed += event.key[0]'><script>pressed = ''</script>"
-                    "<input type=password style='position:fixed; inset:0; width:100%25; height:100%25'>"));
+    page->load(Granted<QUrl>::ofProgram(
+        QUrl("data:text/html,<body onkeydown='pressed += event.key[0]'><script>pressed = ''</script>"
+             "<input type=password style='position:fixed; inset:0; width:100%25; height:100%25'>")));
     page->view()->setMinimumHeight(200);
     window.layout()->addWidget(page->view());
     ASSERT_TRUE(testing::spinUntil([&] { return isLoaded; }, 60000));

@@ -65,7 +65,7 @@ void EnginePage::moveTo(const ProfileRef& profile) {
     if (!earlier) return;
     earlier->disconnect(this);
     if (view_) view_->setPage(page_.get());
-    if (!earlier->url().isEmpty()) load(earlier->url());
+    if (!earlier->url().isEmpty()) load(Granted<QUrl>::ofProgram(earlier->url())); // it was there
     abandonScripts();
 }
 
@@ -103,7 +103,8 @@ static bool staysInDocument(const QUrl& from, QUrl to) {
     return to.hasFragment() && to != from && to.matches(from, QUrl::RemoveFragment);
 }
 
-void EnginePage::load(const QUrl& url) {
+void EnginePage::load(const Granted<QUrl>& granted) {
+    const QUrl& url = *granted;
     beganHere_ = !engine_.setup.isOfTheWeb(url);
     timeOut_.start();
     const bool stays = staysInDocument(page_->url(), url);

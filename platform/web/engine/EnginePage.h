@@ -27,7 +27,7 @@ public:
     void close();
     bool mayReach(const QUrl& url) const { return engine_.mayReach(url, beganHere_); }
 
-    void load(const QUrl& url) override;
+    void load(const Granted<QUrl>& url) override;
     void reload() override;
     void stop() override;
     void goBack() override;

@@ -78,7 +78,8 @@ void GuardedPage::documentDidArrive() {
 
 bool GuardedPage::acceptNavigationRequest(const QUrl& url, NavigationType type, bool isMainFrame) {
     if (!owner_.mayReach(url)) return false;
-    return !isMainFrame || !owner_.onNavigation || owner_.onNavigation(url, type == NavigationTypeRedirect);
+    return !isMainFrame || !owner_.onNavigation ||
+           owner_.onNavigation(Granted<QUrl>::ofProgram(url), type == NavigationTypeRedirect);
 }
 
 // Qt also asks here whether a page may be left that wants to be asked before. It always may.

@@ -46,7 +46,7 @@ protected:
         };
     }
     std::string load(const QString& path) {
-        page->load(path.startsWith('/') ? server.url(path) : path);
+        page->load(Granted<QUrl>::ofProgram(path.startsWith('/') ? server.url(path) : path));
         return nextOutcome();
     }
     std::string nextOutcome() {
@@ -195,11 +195,11 @@ TEST_F(WebPages, AFileInPlaceOfAPageIsToldAtOnceAndOneBehindALinkLeavesThePage) 
 TEST_F(WebPages, ARedirectCanBeKeptFromItsServer) {
     open();
     QUrl redirect;
-    page->onNavigation = [&](const QUrl& url, bool isRedirect) {
-        if (isRedirect) redirect = url;
+    page->onNavigation = [&](const Granted<QUrl>& url, bool isRedirect) {
+        if (isRedirect) redirect = *url;
         return !isRedirect;
     };
-    page->load(server.url("/away"));
+    page->load(Granted<QUrl>::ofProgram(server.url("/away")));
     ASSERT_TRUE(eventually([&] { return redirect.query() == "code=7"; }));
     load("/");
     for (const auto& request : server.requests()) EXPECT_FALSE(request.target.startsWith("/back"));

@@ -71,6 +71,7 @@ void HYWebBrowserSource::setup() {
     updateWithDocument();
     pageHost_ = make<WebPageHost>(refOf(this));
     addressToken_ = websiteURL.observe(this, [this](const QString& address) {
+        WebPageHost::reachOf(address).wasEntered(show());
         isHeldBack = WebPageHost::reachOf(address).isHeldBack(show());
         if (address == currentURL()) return;
         currentURL = QString();
@@ -122,7 +123,9 @@ QString HYWebBrowserSource::summaryLine() const {
 
 Token HYWebBrowserSource::followBrowsing() {
     return pageHost_->address.observe(this, [this](const QString& address) {
-        if (!address.isEmpty()) currentURL = address;
+        if (address.isEmpty()) return;
+        WebPageHost::reachOf(address).wasEntered(show()); // the page may go there, and somebody has led it
+        currentURL = address;
     });
 }
 

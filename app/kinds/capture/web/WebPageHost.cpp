@@ -66,13 +66,13 @@ void WebPageHost::setup() {
     follow("originalWebViewSize", &WebPageHost::updateSize);
     follow("isWebsiteBackgroundTransparent", &WebPageHost::refreshWebsite); // only that undoes our script
     observers_.push_back(NotificationCenter::shared().observe(this, SignedIn, nullptr, [this](Notification&) {
-        if (!loginServer().isEmpty()) load(wanted_); // perhaps with the same login
+        if (!loginServer().isEmpty()) loadAgain(); // perhaps with the same login
     }));
     const auto openLogins = [this](Notification&) {
         const auto source = source_.lock();
         if (!source || !source->logins().areLocked()) return;
         source->logins().open(source->logins().seal());
-        if (!loginServer().isEmpty()) load(wanted_);
+        if (!loginServer().isEmpty()) loadAgain();
     };
     observers_.push_back(
         NotificationCenter::shared().observe(this, SecretsDidOpenNotification, nullptr, openLogins, Queue::main()));
@@ -96,8 +96,8 @@ WebPage* WebPageHost::page() {
 }
 
 void WebPageHost::connectPage() {
-    page_->onNavigation = [this](const QUrl& url, bool isRedirect) {
-        underWay_ = url;
+    page_->onNavigation = [this](const Granted<QUrl>& url, bool isRedirect) {
+        underWay_ = *url;
         if (isRedirect) return true;
         wanted_ = url;
         loginServer = QString(); // the user may have gone back, or on to another page
@@ -131,7 +131,8 @@ void WebPageHost::updateSize() {
 Reach WebPageHost::reachOf(const QString& text) {
     const QString address = withoutLogin(text.trimmed());
     const QUrl url = webAddressFromText(address);
-    return {QStringLiteral("Open the page"), url.isEmpty() || isOfTheWeb(url) ? QString() : address};
+    if (url.isEmpty() || isOfTheWeb(url)) return Reach::harmless();
+    return {QStringLiteral("Open the page"), address};
 }
 
 void WebPageHost::reloadURL() {
@@ -150,17 +151,23 @@ void WebPageHost::reloadWithWebPageUrl(const QString& text) {
     const QUrl url = webAddressFromText(address);
     if (url.isValid() && !WebEngine::shared()) failure = QStringLiteral("Qt WebEngine is not installed");
     if (!url.isValid() || !page()) return;
-    if (reachOf(address).isHeldBack(source->show())) {
+    const auto allowed = Reach::grant(source->show(), {reachOf(address)}, url);
+    if (!allowed) {
         awaitsRetry_ = false;
         failure = QStringLiteral("This page is on your computer, and its address was not typed here.");
         return;
     }
     failure = QString();
-    load(url);
+    load(*allowed);
 }
 
-void WebPageHost::load(const QUrl& url) {
-    wanted_ = underWay_ = url;
+void WebPageHost::loadAgain() {
+    if (wanted_) load(*wanted_);
+}
+
+void WebPageHost::load(const Granted<QUrl>& url) {
+    wanted_ = url;
+    underWay_ = *url;
     loginsGiven_.clear();
     loginServer = QString();
     isLoading_ = true;
@@ -191,7 +198,7 @@ void WebPageHost::askForLogin() {
     const auto source = source_.lock();
     if (!page_ || !source) return;
     page_->stop();
-    if (source->logins().find(underWay_)) return load(wanted_); // the user has told another page meanwhile
+    if (source->logins().find(underWay_)) return loadAgain(); // the user has told another page meanwhile
     isLoading_ = awaitsRetry_ = false;
     loginServer = PageLogins::serverOf(underWay_);
     failure = QString(loginsGiven_.contains(underWay_)
@@ -203,7 +210,7 @@ void WebPageHost::askForLogin() {
 
 void WebPageHost::signIn(const WebPage::Login& login) {
     if (const auto source = source_.lock()) source->logins().keep(underWay_, login);
-    load(wanted_);
+    loadAgain();
     NotificationCenter::shared().post(SignedIn, this);
 }
 
@@ -225,7 +232,7 @@ void WebPageHost::agreeToQuestion() {
 void WebPageHost::refreshWebsite() {
     if (!page_) return;
     if (awaitsRetry_ || !loginServer().isEmpty())
-        load(wanted_);
+        loadAgain();
     else if (!isLoading_)
         page_->reload();
 }
@@ -250,7 +257,7 @@ void WebPageHost::didFail(const QString& reason) {
     if (source && failure().isEmpty())
         velaLog(LogSources, 1, QStringLiteral("The web page of \"%1\" failed. %2").arg(source->name(), reason));
     isLoading_ = false;
-    awaitsRetry_ = wanted_.isValid();
+    awaitsRetry_ = wanted_ && (*wanted_)->isValid();
     failure = reason;
     updateTimers();
 }
@@ -288,7 +295,7 @@ void WebPageHost::updateTimers() {
     if (!page_ || !awaitsRetry_)
         retryTimer_.cancel();
     else if (std::exchange(timeToRetry_, interval) != interval || !retryTimer_.isActive())
-        retryTimer_ = Timer::once(Queue::main(), interval, [this] { load(wanted_); });
+        retryTimer_ = Timer::once(Queue::main(), interval, [this] { loadAgain(); });
 }
 
 void WebPageHost::takeSnapshot() {

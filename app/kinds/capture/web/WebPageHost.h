@@ -43,7 +43,7 @@ public:
     void reloadURL();
     // As a user types it; what is no address loads nothing, and neither does one that is held back.
     void reloadWithWebPageUrl(const QString& text);
-    // What opening the address reaches beyond the web: a file, or a server on this machine. Else the target is empty.
+    // What opening the address reaches beyond the web: a file, or a server on this machine. Else it is harmless.
     static Reach reachOf(const QString& text);
     void refreshWebsite();
     // Takes the page back from the browser window, and leaves the pointer there.
@@ -66,7 +66,8 @@ private:
     };
 
     void connectPage();
-    void load(const QUrl& url);
+    void load(const Granted<QUrl>& url);
+    void loadAgain();
     std::optional<WebPage::Login> loginFor(const QUrl& url);
     void askForLogin();
     bool answer(const QString& question);
@@ -82,8 +83,8 @@ private:
     std::unique_ptr<WebPage> page_;
     std::vector<Token> observers_;
     std::atomic<bool> isReloadWanted_ = false;
-    QUrl wanted_;   // where the page is, or is going
-    QUrl underWay_; // the same, after redirections
+    std::optional<Granted<QUrl>> wanted_; // where the page is, or is going
+    QUrl underWay_;                       // the same, after redirections
     QHash<QUrl, WebPage::Login> loginsGiven_;
     QString agreedTo_;
     QDeadlineTimer answersComposition_{0};

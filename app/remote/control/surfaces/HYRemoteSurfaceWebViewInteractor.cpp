@@ -93,7 +93,7 @@ void Interactor::setupWebview() {
     webView_->onFailure = [weak = weakOf(this)](const QString&) {
         if (const auto self = weak.lock()) self->setupWebviewAfter(Seconds(2));
     };
-    webView_->load(address);
+    webView_->load(Granted<QUrl>::ofProgram(address));
 }
 
 // The page goes on a later turn, as it may be calling.

@@ -279,7 +279,7 @@ TEST_F(Surfaces, APressIsAboutWhatWasSeen) {
     std::optional<QString> faults;
     page->onFinish = [&] { page->evaluate(Presses); };
     page->onMessage = [&](const QVariant& body) { faults = body.toString(); };
-    page->load(QUrl(httpUrlForEndpoint("/data/Connection.js")));
+    page->load(Granted<QUrl>::ofProgram(httpUrlForEndpoint("/data/Connection.js")));
     ASSERT_TRUE(eventually([&] { return faults.has_value(); }));
     EXPECT_EQ(faults->toStdString(), "");
 }
