@@ -93,12 +93,13 @@ TEST_F(Feeds, SrtAddsLittleToItsLatency) {
                             " -re -f lavfi -i sine=r=48000 -vf showinfo -c:v libx264 -tune zerolatency -g 30 -c:a aac "
                             "-pes_payload_size 0 -f mpegts " +
                             address(port);
-    const auto sender = ChildProcess::start({.program = "ffmpeg",
-                                             .arguments = command.split(' ', Qt::SkipEmptyParts),
-                                             .onErrors = [&](const QByteArray& text) {
-                                                 for (const double number : numbersIn(text, "\\] n: *(\\d+)"))
-                                                     sent[int(number)] = hostSeconds();
-                                             }});
+    const auto sender = ChildProcess::start(
+        Granted<ChildProcess::Options>::ofProgram({.program = "ffmpeg",
+                                                   .arguments = command.split(' ', Qt::SkipEmptyParts),
+                                                   .onErrors = [&](const QByteArray& text) {
+                                                       for (const double number : numbersIn(text, "\\] n: *(\\d+)"))
+                                                           sent[int(number)] = hostSeconds();
+                                                   }}));
     wait(10);
     const auto medianDelay = [&] {
         QList<double> delays;

@@ -39,7 +39,7 @@ std::unique_ptr<CardProcess> CardProcess::start(const QString& way, QSize size) 
                                   .arguments = way.split(u' ')};
     options.inputFile = card->memory_.descriptor;
     options.outputFile = theirs;
-    auto process = ChildProcess::start(std::move(options));
+    auto process = ChildProcess::start(Granted<ChildProcess::Options>::ofProgram(options));
     if (!process) return nullptr;
     card->process_ = std::move(*process);
     return card;

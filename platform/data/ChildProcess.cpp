@@ -131,7 +131,8 @@ struct ChildProcess::State {
     }
 };
 
-Result<std::unique_ptr<ChildProcess>> ChildProcess::start(Options options) {
+Result<std::unique_ptr<ChildProcess>> ChildProcess::start(const Granted<Options>& granted) {
+    const Options& options = *granted;
     const QString path = QStandardPaths::findExecutable(options.program);
     if (path.isEmpty()) return posixError(ENOENT, options.program);
     const QByteArrayList words = wordsFor(path, options.arguments);
@@ -140,7 +141,7 @@ Result<std::unique_ptr<ChildProcess>> ChildProcess::start(Options options) {
     if (!state->input.write(options.input.constData(), options.input.size()) || lseek(state->input, 0, SEEK_SET) < 0)
         return posixError(errno, path);
     if (!options.onOutput) fcntl(state->output.ours, F_SETPIPE_SZ, 1 << 20); // pictures come this way
-    state->options = std::move(options);
+    state->options = options;
     const auto failure = std::make_shared<std::promise<int>>();
     auto started = failure->get_future();
     std::thread([state, words, failure] {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/object/Granted.h"
 #include "platform/object/Result.h"
 #include "platform/threads/Queue.h"
 
@@ -25,7 +26,7 @@ public:
         std::function<void(const QByteArray&)> onOutput, onErrors;
         std::function<void(int status)> onEnd;
     };
-    static Result<std::unique_ptr<ChildProcess>> start(Options options);
+    static Result<std::unique_ptr<ChildProcess>> start(const Granted<Options>& granted);
     // Terminates it without waiting. Handlers are called until it has ended.
     ~ChildProcess();
 

@@ -58,8 +58,10 @@ private:
     const std::shared_ptr<Relay> relay_ = std::make_shared<Relay>();
 };
 
-Result<std::unique_ptr<TlsTunnel>>
-TlsTunnel::open(const QString& host, int port, const std::function<bool()>& isCancelled, const QByteArray& trusted) {
+Result<std::unique_ptr<TlsTunnel>> TlsTunnel::open(const Granted<QString>& server, int port,
+                                                   const std::function<bool()>& isCancelled,
+                                                   const QByteArray& trusted) {
+    const QString host = *server;
     constexpr double patience = 10; // s
     const TlsContext tls = tlsClientContext(trusted);
     if (!tls) return failure("The system's certificates cannot be read.");

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/object/Granted.h"
 #include "platform/object/Result.h"
 
 #include <QByteArray>
@@ -14,8 +15,9 @@ class TlsTunnel {
 public:
     // Waits for the host, ten seconds at most. Errors are sentences for the user. `trusted`: certificates in PEM,
     // beside the system's.
-    static Result<std::unique_ptr<TlsTunnel>>
-    open(const QString& host, int port, const std::function<bool()>& isCancelled, const QByteArray& trusted = {});
+    static Result<std::unique_ptr<TlsTunnel>> open(const Granted<QString>& server, int port,
+                                                   const std::function<bool()>& isCancelled,
+                                                   const QByteArray& trusted = {});
     ~TlsTunnel();
     // Takes one connection.
     int port() const { return port_; }

@@ -11,9 +11,10 @@ namespace vela::testing {
 class CameraReader {
 public:
     explicit CameraReader(const QString& command)
-        : process_(ChildProcess::start({.program = "sh",
-                                        .arguments = {"-c", command},
-                                        .onOutput = [bytes = bytes_](const QByteArray& more) { *bytes += more; }})
+        : process_(ChildProcess::start(Granted<ChildProcess::Options>::ofProgram(
+                                           {.program = "sh",
+                                            .arguments = {"-c", command},
+                                            .onOutput = [bytes = bytes_](const QByteArray& more) { *bytes += more; }}))
                        .value()) {}
     // Until ten more pictures have come, the last in that colour.
     bool sees(const QColor& color) const {

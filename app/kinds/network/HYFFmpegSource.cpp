@@ -6,6 +6,7 @@
 #include "platform/data/ChildProcess.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/media/live/LiveStream.h"
+#include "platform/object/Try.h"
 #include "platform/threads/HostClock.h"
 
 #include <QFileInfo>
@@ -114,26 +115,30 @@ QStringList lowDelay(const QStringList& arguments) {
     return options;
 }
 
-Result<void> runProgram(NetworkSource::Run& run, const QString& program, const QString& text) {
-    auto arguments = splitArguments(text);
-    if (!arguments) return refusal("A quote is not closed.");
-    if (arguments->size() == 1) arguments->prepend("-i"); // somebody has pasted an address
-    *arguments += deinterlacing(*arguments);
-    *arguments = lowDelay(*arguments) + *arguments;
-    *arguments += {"-f",        "avi", "-pix_fmt", "bgra", "-vcodec", "rawvideo", "-acodec",
-                   "pcm_s16le", "-ac", "2",        "-ar",  "48000",   "-"};
+// With what makes a stream of it that we can play.
+QStringList wholeArguments(QStringList typed) {
+    if (typed.size() == 1) typed.prepend("-i"); // somebody has pasted an address
+    typed += deinterlacing(typed);
+    return lowDelay(typed) + typed + QStringList{"-f",       "avi",     "-pix_fmt",  "bgra", "-vcodec",
+                                                 "rawvideo", "-acodec", "pcm_s16le", "-ac",  "2",
+                                                 "-ar",      "48000",   "-"};
+}
+
+Result<void> runProgram(NetworkSource::Run& run, const QString& program, const Granted<QStringList>& typed) {
     const auto status = std::make_shared<std::promise<int>>();
     auto end = status->get_future();
     const auto report = std::make_shared<Report>();
-    const auto child = ChildProcess::start({.program = program,
-                                            .arguments = *arguments,
-                                            .queue = Queue(QStringLiteral("FFmpegLog")),
-                                            .onErrors =
-                                                [run = run.shared_from_this(), report](const QByteArray& piece) {
-                                                    report->text += piece;
-                                                    logLines(*run, *report);
-                                                },
-                                            .onEnd = [status](int result) { status->set_value(result); }});
+    const auto child = ChildProcess::start(typed.as([&](const QStringList& arguments) {
+        return ChildProcess::Options{.program = program,
+                                     .arguments = wholeArguments(arguments),
+                                     .queue = Queue(QStringLiteral("FFmpegLog")),
+                                     .onErrors =
+                                         [run = run.shared_from_this(), report](const QByteArray& piece) {
+                                             report->text += piece;
+                                             logLines(*run, *report);
+                                         },
+                                     .onEnd = [status](int result) { status->set_value(result); }};
+    }));
     if (!child) return child.error();
     run.tell("Starting ffmpeg.");
     // The next piece follows the first in time, however long it took to open that; but for a little reserve.
@@ -200,13 +205,14 @@ Result<void> HYFFmpegSource::validateValueForKey(const QString& key, QVariant& v
 }
 
 Result<NetworkSource::Attempt> HYFFmpegSource::attempt() const {
-    const auto arguments = splitArguments(ffmpegArguments);
+    const auto arguments = splitArguments(addressWithSecrets());
     if (!arguments) return refusal("A quote is not closed.");
     if (arguments->isEmpty()) return refusal("No arguments are given.");
-    return Attempt([text = addressWithSecrets()](Run& run) -> Result<void> {
+    TRY(const auto allowed, granted(*arguments));
+    return Attempt([allowed](Run& run) -> Result<void> {
         const QString program = executablePath();
         if (program.isEmpty()) return refusal("ffmpeg is not installed.");
-        return runProgram(run, program, text);
+        return runProgram(run, program, allowed);
     });
 }
 

@@ -4,6 +4,7 @@
 #include "app/core/sources/SourceKind.h"
 #include "platform/media/live/LiveStream.h"
 #include "platform/net/TlsTunnel.h"
+#include "platform/object/Try.h"
 
 #include <QUrl>
 
@@ -34,18 +35,22 @@ Result<NetworkSource::Attempt> HYRTSPSource::attempt() const {
     const QString url = rtspURL().trimmed();
     if (!url.startsWith("rtsp://") && !url.startsWith("rtsps://"))
         return Error::describing(QStringLiteral("com.nemba.velacast.rtsp"), 1, "The URL must begin with rtsp://.");
-    return Attempt([url, whole = addressWithSecrets().trimmed()](Run& run) -> Result<void> {
+    TRY(const auto whole, granted(addressWithSecrets().trimmed()));
+    return Attempt([url, whole](Run& run) -> Result<void> {
         run.tell("Calling " + url);
         if (url.startsWith("rtsp://")) return run.play({.rtspAddress = whole});
         // The library that plays it would not check the camera's certificate.
-        QUrl address(whole);
-        const auto tunnel =
-            TlsTunnel::open(address.host(), address.port(securePort), [&run] { return run.isStopped(); });
+        const QUrl address(*whole);
+        const auto server = whole.as([&](const QString&) { return address.host(); });
+        const auto tunnel = TlsTunnel::open(server, address.port(securePort), [&run] { return run.isStopped(); });
         if (!tunnel) return tunnel.error();
-        address.setScheme("rtsp");
-        address.setHost("127.0.0.1");
-        address.setPort((*tunnel)->port());
-        return run.play({.rtspAddress = address.toString(QUrl::FullyEncoded)});
+        return run.play({.rtspAddress = whole.as([&](const QString&) {
+            QUrl nearby = address;
+            nearby.setScheme("rtsp");
+            nearby.setHost("127.0.0.1");
+            nearby.setPort((*tunnel)->port());
+            return nearby.toString(QUrl::FullyEncoded);
+        })});
     });
 }
 

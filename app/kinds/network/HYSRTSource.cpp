@@ -6,6 +6,7 @@
 #include "app/kinds/network/SrtConnection.h"
 #include "platform/data/Values.h"
 #include "platform/media/live/LiveStream.h"
+#include "platform/object/Try.h"
 
 #include <QUrlQuery>
 
@@ -120,11 +121,12 @@ Reach HYSRTSource::reach() const {
 }
 
 Result<NetworkSource::Attempt> HYSRTSource::attempt() const {
-    const SrtSettings settings{!isCaller(), srtHost(), srtPort(), srtLatency(), srtStreamID(), passphrase()};
-    if (!settings.listens && settings.host.isEmpty()) return refusal("No host is given.");
+    if (isCaller() && srtHost().isEmpty()) return refusal("No host is given.");
+    TRY(const auto settings,
+        granted(SrtSettings{!isCaller(), srtHost(), srtPort(), srtLatency(), srtStreamID(), passphrase()}));
     return Attempt([settings](Run& run) -> Result<void> {
-        run.tell(settings.listens ? QStringLiteral("Listening on port %1.").arg(settings.port)
-                                  : QStringLiteral("Calling %1:%2.").arg(settings.host).arg(settings.port));
+        run.tell(settings->listens ? QStringLiteral("Listening on port %1.").arg(settings->port)
+                                   : QStringLiteral("Calling %1:%2.").arg(settings->host).arg(settings->port));
         SrtConnection connection;
         // A caller tries many times a second.
         const auto refused = [run = run.shared_from_this(), last = std::make_shared<QString>()](const QString& why) {
@@ -139,7 +141,7 @@ Result<NetworkSource::Attempt> HYSRTSource::attempt() const {
         run.tell("Connected with " + connection.peerAddress() + '.');
         const Result<void> played = run.play({.format = "mpegts",
                                               .read = [&](std::span<uint8_t> into) { return connection.read(into); },
-                                              .patience = 10 + settings.latency / 1000.0});
+                                              .patience = 10 + settings->latency / 1000.0});
         return played ? refusal("The sender has gone.") : played;
     });
 }

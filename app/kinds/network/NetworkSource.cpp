@@ -44,8 +44,14 @@ bool isForeign(const Error& missingSecrets) {
 }
 } // namespace
 
+Error NetworkSource::notAllowed() {
+    return Error::describing(QStringLiteral("com.nemba.velacast.network"), 1,
+                             "This was not set up here. It runs once you have allowed it.");
+}
+
 void NetworkSource::setupAsNewSource() {
     AudibleSource::setupAsNewSource();
+    reach().wasEntered(show());
     begin();
 }
 
@@ -74,7 +80,9 @@ void NetworkSource::begin() {
     }));
     for (const QString& key : connectionKeys())
         observations_.push_back(observe(this, key, New | Old, [this](const Change& change) {
-            if (change.newValue != change.oldValue) restart();
+            if (change.newValue == change.oldValue) return;
+            reach().wasEntered(show());
+            restart();
         }));
     update(false);
 }
@@ -179,14 +187,10 @@ void NetworkSource::update(bool isAnew) {
     if (run_ || !isWanted) return;
     run_ = std::make_shared<Run>(weakOf(this));
     ++runs;
-    // After the run before, which may have the same port.
-    const Error refusal = Error::describing(QStringLiteral("com.nemba.velacast.network"), 1,
-                                            "This was not set up here. It runs once you have allowed it.");
     const Error missing = missingSecrets;
     const bool isLocked = missing && !isForeign(missing) && !triesWithoutSecrets_;
-    queue_.async([run = run_, attempt = isHeldBack ? refusal
-                                        : isLocked ? missing
-                                                   : attempt()] {
+    // After the run before, which may have the same port.
+    queue_.async([run = run_, attempt = isLocked && !isHeldBack ? missing : attempt()] {
         run->repeat(attempt);
         --runs;
     });

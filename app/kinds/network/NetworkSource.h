@@ -53,8 +53,13 @@ protected:
     virtual Reach reach() const = 0;
     // One connection from beginning to end, on the source's queue. It has its own copy of the settings.
     using Attempt = std::function<Result<void>(Run&)>;
-    // An error: the settings are of no use, and nothing is tried.
+    // An error: the settings are of no use, or what they lead to is held back, and nothing is tried.
     virtual Result<Attempt> attempt() const = 0;
+    // What the attempt reaches out for, as the settings are now.
+    template <typename Thing> Result<Granted<Thing>> granted(Thing thing) const {
+        auto given = Reach::grant(show(), {reach()}, std::move(thing));
+        return given ? Result<Granted<Thing>>(*std::move(given)) : notAllowed();
+    }
     // The keys that an attempt depends on.
     virtual QStringList connectionKeys() const = 0;
 
@@ -70,6 +75,7 @@ protected:
     void setMissingSecrets(const Error& obstacle, Block openAgain);
 
 private:
+    static Error notAllowed();
     enum class Wish { None, Connected, Disconnected };
     void begin();
     void update(bool isAnew);

@@ -73,8 +73,9 @@ SrtConnection::~SrtConnection() {
     listeners().refused.remove(listener_);
 }
 
-Result<void> SrtConnection::open(const SrtSettings& settings, const std::function<bool()>& isCancelled,
+Result<void> SrtConnection::open(const Granted<SrtSettings>& granted, const std::function<bool()>& isCancelled,
                                  std::function<void(const QString&)> refused) {
+    const SrtSettings& settings = *granted;
     streamID_ = settings.streamID.toUtf8();
     refused_ = std::move(refused);
     const Result<void> opened = settings.listens ? listen(settings, isCancelled) : call(settings, isCancelled);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/object/Granted.h"
 #include "platform/object/Result.h"
 
 #include <span>
@@ -22,7 +23,7 @@ public:
 
     // Calls, or waits for a caller: one that names another stream than ours is turned away, which `refused` hears on
     // any thread. A cancelled one fails too.
-    Result<void> open(const SrtSettings& settings, const std::function<bool()>& isCancelled,
+    Result<void> open(const Granted<SrtSettings>& settings, const std::function<bool()>& isCancelled,
                       std::function<void(const QString&)> refused);
     QString peerAddress() const;
     // Waits for a moment at most. None when the connection is gone.

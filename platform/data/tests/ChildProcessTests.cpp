@@ -16,24 +16,25 @@ using testing::spinUntil;
 TEST(ChildProcess, TellsAllThatWasWrittenAndThenTheEnd) {
     QByteArray output, errors;
     std::optional<int> status;
-    const auto child = ChildProcess::start(
+    const auto child = ChildProcess::start(Granted<ChildProcess::Options>::ofProgram(
         {.program = "sh",
          .arguments = {"-c", "head -c 200000 /dev/zero; cat; printf %s \"$0\" >&2; exit 3", "$(a) b"},
          .onOutput = [&](const QByteArray& piece) { output += piece; },
          .onErrors = [&](const QByteArray& piece) { errors += piece; },
-         .onEnd = [&](int result) { status = result; }});
+         .onEnd = [&](int result) { status = result; }}));
     ASSERT_TRUE(child && spinUntil([&] { return status.has_value(); }));
     EXPECT_EQ(status, 3);
     EXPECT_EQ(output.size(), 200000);
     EXPECT_EQ(errors, "$(a) b");
-    EXPECT_FALSE(ChildProcess::start({.program = "no-such-program"}));
+    EXPECT_FALSE(ChildProcess::start(Granted<ChildProcess::Options>::ofProgram({.program = "no-such-program"})));
 }
 
 TEST(ChildProcess, OneThatDoesNotListenIsKilled) {
     std::optional<int> status;
-    const auto child = ChildProcess::start({.program = "sh",
-                                            .arguments = {"-c", "trap '' TERM; echo; sleep 100"},
-                                            .onEnd = [&](int result) { status = result; }});
+    const auto child = ChildProcess::start(Granted<ChildProcess::Options>::ofProgram(
+        {.program = "sh", .arguments = {"-c", "trap '' TERM; echo; sleep 100"}, .onEnd = [&](int result) {
+             status = result;
+         }}));
     uint8_t line[4];
     ASSERT_EQ((*child)->read(line, Seconds(60)), 1u);
     (*child)->terminate();

@@ -62,7 +62,8 @@ private:
             av_dict_set(&options, "rtsp_transport", "tcp", 0);
             av_dict_set(&options, "protocol_whitelist", "tcp,rtp", 0);
         }
-        const int status = avformat_open_input(&input, stream_.rtspAddress.toUtf8().constData(),
+        const QByteArray address = stream_.rtspAddress ? (*stream_.rtspAddress)->toUtf8() : QByteArray("");
+        const int status = avformat_open_input(&input, address.constData(),
                                                av_find_input_format(stream_.read ? stream_.format : "rtsp"), &options);
         av_dict_free(&options);
         input_.reset(input);

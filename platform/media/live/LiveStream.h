@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/frames/SampleBuffer.h"
+#include "platform/object/Granted.h"
 #include "platform/object/Result.h"
 
 #include <span>
@@ -14,7 +15,7 @@ struct LiveStream {
 
     // Where it comes from: an RTSP address, which is called without TLS, or bytes in a format of that name in FFmpeg's
     // libraries. `read` waits for a moment at most, and answers how many bytes came; none at the end.
-    QString rtspAddress;
+    std::optional<Granted<QString>> rtspAddress;
     const char* format = nullptr;
     std::function<std::optional<size_t>(std::span<uint8_t>)> read;
     // For a sender that may be faster than real time: whether it has all in store, and can wait. What another hands

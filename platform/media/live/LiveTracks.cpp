@@ -41,7 +41,7 @@ LiveTracks::LiveTracks(const LiveStream& stream, RawPictures* raw)
       pictures_("LivePictures", clock_, greatestPictureLead),
       sounds_("LiveSound", clock_, soundLead) {
     // A camera's server hands over what it has held until it was asked to play.
-    if (stream.isStored || !stream.rtspAddress.isEmpty()) backlog_.emplace();
+    if (stream.isStored || stream.rtspAddress) backlog_.emplace();
 }
 
 LiveTracks::~LiveTracks() {

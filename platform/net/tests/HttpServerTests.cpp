@@ -210,10 +210,13 @@ TEST(TlsTunnel, LeadsOnlyToAHostThatProvesWhoItIs) {
     HttpServer server({.loopbackOnly = true, .certificate = pem, .key = pem}, echo);
     const int port = *server.start(0);
     const auto never = [] { return false; };
-    EXPECT_THAT(TlsTunnel::open("localhost", port, never).error().localizedDescription().toStdString(),
+    EXPECT_THAT(TlsTunnel::open(Granted<QString>::ofProgram("localhost"), port, never)
+                    .error()
+                    .localizedDescription()
+                    .toStdString(),
                 HasSubstr("trust"));
-    EXPECT_FALSE(TlsTunnel::open("127.0.0.1", port, never, pem));
-    const auto tunnel = TlsTunnel::open("localhost", port, never, pem);
+    EXPECT_FALSE(TlsTunnel::open(Granted<QString>::ofProgram("127.0.0.1"), port, never, pem));
+    const auto tunnel = TlsTunnel::open(Granted<QString>::ofProgram("localhost"), port, never, pem);
     ASSERT_TRUE(tunnel);
     const QByteArray body(100'000, 'x'); // more than fits at once
     RawClient client((*tunnel)->port(),
@@ -230,7 +233,7 @@ TEST(HttpServer, ShowsItsRenewedCertificate) {
     EXPECT_FALSE(server.renewCertificate(renewed, former)) << "half of it was written";
     const auto isTrustedBy = [&](const QByteArray& pem) {
         return bool(TlsTunnel::open(
-            "localhost", port, [] { return false; }, pem));
+            Granted<QString>::ofProgram("localhost"), port, [] { return false; }, pem));
     };
     EXPECT_TRUE(isTrustedBy(former));
     EXPECT_TRUE(server.renewCertificate(renewed, renewed));

@@ -11,7 +11,9 @@ namespace vela::testing {
 // A shell command that is run again whenever it ends, as an encoder would, until it is dropped: then it is killed.
 inline std::unique_ptr<ChildProcess> keepSending(const QString& command) {
     const QString script = "trap 'kill -9 0' TERM; while :; do (trap '' TERM; " + command + ") & wait; sleep 0.3; done";
-    return ChildProcess::start({.program = "sh", .arguments = {"-c", script}, .onOutput = [](const QByteArray&) {}})
+    return ChildProcess::start(
+               Granted<ChildProcess::Options>::ofProgram(
+                   {.program = "sh", .arguments = {"-c", script}, .onOutput = [](const QByteArray&) {}}))
         .value();
 }
 

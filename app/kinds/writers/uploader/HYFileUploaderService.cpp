@@ -14,10 +14,10 @@ void HYFileUploaderService::setup() {
         fieldTokens_.push_back(observe(this, field.key, [this](const Change&) { revise(); }));
 }
 
-bool HYFileUploaderService::startUpload(const QString& path) {
+bool HYFileUploaderService::startUpload(const Granted<QString>& path) {
     requireMainThread();
     end();
-    if (path.isEmpty()) return false;
+    if (path->isEmpty()) return false;
     upload_ = std::make_shared<char>();
     fractionCompleted = 0;
     if (!beginUpload(path)) upload_.reset();

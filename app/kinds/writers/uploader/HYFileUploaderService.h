@@ -2,6 +2,7 @@
 
 #include "app/base/shell/events/Troubles.h"
 #include "app/core/show/Field.h"
+#include "app/core/show/Reach.h"
 #include "platform/object/Property.h"
 #include "platform/object/Result.h"
 
@@ -20,13 +21,13 @@ public:
     virtual QString summary() const = 0;
     // What it lacks, if it can say more than that it is not ready.
     virtual Trouble missing() const { return {}; }
-    // Empty when files go to an account of the user's.
-    virtual QString destination() const { return {}; }
+    // Where files go; harmless when that is an account of the user's.
+    virtual Reach reach() const = 0;
     // Observed, not read: changes whenever one of those above may have.
     Property<int> revision{this, "revision"};
 
     // False when it can't begin. An upload that still runs ends without a word.
-    bool startUpload(const QString& path);
+    bool startUpload(const Granted<QString>& path);
     // Nothing happens while no upload runs. The file stays where it is.
     void cancelUploadWithError(const Error& error);
     Property<double> fractionCompleted{this, "fractionCompleted"};
@@ -45,7 +46,7 @@ protected:
     void revise() { revision = revision() + 1; }
 
     // The outcome comes later, never before this has returned.
-    virtual bool beginUpload(const QString& path) = 0;
+    virtual bool beginUpload(const Granted<QString>& path) = 0;
     // Stops whatever is under way, without waiting.
     virtual void cancelUploadTask() = 0;
     void finishedUpload();
@@ -59,6 +60,8 @@ protected:
     }
     // Expires with the present upload; for other threads.
     std::weak_ptr<void> presentUpload() const { return upload_; }
+
+    static Reach sendingTo(const QString& destination) { return {QStringLiteral("Send recordings to"), destination}; }
 
 private:
     bool end();

@@ -67,7 +67,8 @@ void HYFileUploaderServiceLocalFolder::showFolderInFinder() const {
     if (!openFile(pathWithoutTilde(folderPath))) beep();
 }
 
-bool HYFileUploaderServiceLocalFolder::beginUpload(const QString& path) {
+bool HYFileUploaderServiceLocalFolder::beginUpload(const Granted<QString>& granted) {
+    const QString path = *granted;
     const QString folder = pathWithoutTilde(folderPath), target = QDir(folder).filePath(QFileInfo(path).fileName());
     const auto ended = duringThisUpload([this, path](const Error& error, const QString& copy) {
         error ? cancelUploadWithError(error) : didCopy(path, copy);

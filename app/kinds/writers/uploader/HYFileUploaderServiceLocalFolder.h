@@ -20,13 +20,13 @@ public:
     void findDestination(const std::function<void(const Error&)>& then) const override;
     QString summary() const override;
     Trouble missing() const override;
-    QString destination() const override { return folderPath; }
+    Reach reach() const override { return sendingTo(folderPath); }
     const Fields& fields() const override;
     void showFolderInFinder() const;
 
 protected:
     void setup() override;
-    bool beginUpload(const QString& path) override;
+    bool beginUpload(const Granted<QString>& path) override;
     void cancelUploadTask() override {} // the copy sees that its upload is over
 
 private:

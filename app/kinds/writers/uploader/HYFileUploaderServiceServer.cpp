@@ -55,9 +55,10 @@ Result<QString> HYFileUploaderServiceServer::remoteTarget() const {
 }
 
 // Of a refused name nothing is sent.
-QString HYFileUploaderServiceServer::destination() const {
-    const QString target = remoteTarget().valueOr({});
-    return target.endsWith(':') ? target.chopped(1) : target;
+Reach HYFileUploaderServiceServer::reach() const {
+    const auto target = remoteTarget();
+    if (!target) return Reach::harmless();
+    return sendingTo(target->endsWith(':') ? target->chopped(1) : *target);
 }
 
 Result<ChildProcess::Options> HYFileUploaderServiceServer::buildShellCommandFor(const QString& path) const {
@@ -66,15 +67,15 @@ Result<ChildProcess::Options> HYFileUploaderServiceServer::buildShellCommandFor(
     return command(QFileInfo(path).absoluteFilePath(), target);
 }
 
-bool HYFileUploaderServiceServer::beginUpload(const QString& path) {
+bool HYFileUploaderServiceServer::beginUpload(const Granted<QString>& path) {
     if (!isReady()) return false;
     if (const auto launched = launch(path); !launched)
         Queue::main().async(duringThisUpload([this, error = launched.error()] { cancelUploadWithError(error); }));
     return true;
 }
 
-Result<void> HYFileUploaderServiceServer::launch(const QString& path) {
-    TRY(auto options, buildShellCommandFor(path));
+Result<void> HYFileUploaderServiceServer::launch(const Granted<QString>& path) {
+    TRY(auto options, buildShellCommandFor(*path));
     lastOutput_.clear();
     options.mergesErrors = true;
     options.onOutput = duringThisUpload([this](const QByteArray& bytes) {
@@ -82,7 +83,7 @@ Result<void> HYFileUploaderServiceServer::launch(const QString& path) {
         takeOutput(QString::fromUtf8(bytes));
     });
     options.onEnd = duringThisUpload([this](int status) { uploadTaskDidTerminate(status); });
-    TRY(uploadTask_, ChildProcess::start(options));
+    TRY(uploadTask_, ChildProcess::start(path.as([&](const QString&) { return options; })));
     return {};
 }
 

@@ -15,7 +15,7 @@ public:
     bool isReady() const override { return !serverHost().isEmpty(); }
     QString summary() const override;
     // With user and folder, as others may have accounts on that server.
-    QString destination() const override;
+    Reach reach() const override;
     const Fields& fields() const override;
 
     // The tool with its arguments and input, or why there must be none.
@@ -28,12 +28,12 @@ protected:
     virtual ChildProcess::Options command(const QString& path, const QString& target) const = 0;
     virtual void takeOutput(const QString& text);
 
-    bool beginUpload(const QString& path) override;
+    bool beginUpload(const Granted<QString>& path) override;
     void cancelUploadTask() override { uploadTask_.reset(); }
 
 private:
     Result<QString> remoteTarget() const;
-    Result<void> launch(const QString& path);
+    Result<void> launch(const Granted<QString>& path);
     void uploadTaskDidTerminate(int status);
 
     std::unique_ptr<ChildProcess> uploadTask_;

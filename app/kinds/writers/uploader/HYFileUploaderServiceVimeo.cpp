@@ -125,7 +125,8 @@ QVariantMap HYFileUploaderServiceVimeo::creationParameters(const QString& path, 
     return parameters;
 }
 
-bool HYFileUploaderServiceVimeo::beginUpload(const QString& path) {
+bool HYFileUploaderServiceVimeo::beginUpload(const Granted<QString>& granted) {
+    const QString path = *granted;
     const auto account = vimeoAccount();
     if (!account || account->accessToken().isEmpty()) return false;
     const auto size = qint64(fileSize(path));

@@ -31,6 +31,7 @@ public:
 
     QString serviceTypeIdentifier() const override { return identifier; }
     bool isReady() const override { return bool(vimeoAccount()); }
+    Reach reach() const override { return Reach::harmless(); }
     QString summary() const override;
     Trouble missing() const override;
     const Fields& fields() const override;
@@ -42,7 +43,7 @@ public:
 
 protected:
     void setup() override;
-    bool beginUpload(const QString& path) override;
+    bool beginUpload(const Granted<QString>& path) override;
     void cancelUploadTask() override { task_.cancel(); }
 
 private:

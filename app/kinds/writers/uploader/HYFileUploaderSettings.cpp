@@ -122,7 +122,7 @@ QString HYFileUploaderSettings::summary() const {
 
 QList<Reach> HYFileUploaderSettings::reaches() const {
     const auto service = uploadService();
-    return {{QStringLiteral("Send recordings to"), service ? service->destination() : QString()}};
+    return service ? QList{service->reach()} : QList<Reach>();
 }
 
 QStringList HYFileUploaderSettings::keyPathsAffecting(const QString& key) const {
@@ -191,7 +191,8 @@ bool HYFileUploaderSettings::start() {
 bool HYFileUploaderSettings::sendNext() {
     const auto service = uploadService();
     const QUrl next = uploading_.files.value(sent_);
-    if (!service || !service->startUpload(next.toLocalFile())) return false;
+    const auto file = Reach::grant(context()->document(), reaches(), next.toLocalFile());
+    if (!service || !file || !service->startUpload(*file)) return false;
     currentlyUploadingURL = next;
     return true;
 }
