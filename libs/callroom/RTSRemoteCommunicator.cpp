@@ -40,11 +40,11 @@ void RTSRemoteCommunicator::post(std::function<void(Self&)> work) {
     queue_.async([self = shared_from_this(), work = std::move(work)] { work(*self); });
 }
 
-void RTSRemoteCommunicator::join(const QString& service, const QString& callID, const QString& password) {
+void RTSRemoteCommunicator::join(const QString& service, const Granted<QString>& callID, const QString& password) {
     post([=](Self& self) {
         self.closeSocket();
         self.service_ = service;
-        self.callID_ = callID;
+        self.callID_ = *callID;
         self.password_ = password;
         self.failures_ = 0;
         self.report(CallState::Joining);

@@ -4,6 +4,7 @@
 #include "libs/callroom/callprotocol/CallProtocol.h"
 #include "platform/frames/SampleBuffer.h"
 #include "platform/net/WebSocket.h"
+#include "platform/object/Granted.h"
 
 namespace vela {
 
@@ -33,7 +34,7 @@ public:
     static void cleanupSSL();
 
     // In place of the room in which it was. The password is the service's, if it has one.
-    void join(const QString& service, const QString& callID, const QString& password = {});
+    void join(const QString& service, const Granted<QString>& callID, const QString& password = {});
     void leave();
     // Begins anew, unless it has left.
     void reconnect();

@@ -42,7 +42,7 @@ TEST_F(BadCalls, TheServiceGoesOn) {
 TEST_F(BadCalls, TheHostOffersAgain) {
     const auto host = std::make_shared<RTSRemoteCommunicator>(
         RTSRemoteCommunicator::Handlers{[](CallState, const QString&) {}, [](auto&) {}, [](auto&) {}, [](auto&) {}});
-    host->join(address, id);
+    host->join(address, Granted<QString>::ofProgram(id));
     spoilAgainAndAgain([&](Spoiler& spoiler) {
         Caller guest(address, id);
         ASSERT_EQ(guest.join("guest", "a"), "ok");

@@ -99,6 +99,8 @@ void HYWebRTCSource::begin() {
         if (const auto self = weak.lock()) self->deliverAudio(sound);
     };
     call = make<PartnerCall>(PartnerCall::Owner{owner, videoProvider, audioProviderSettings, weak, picture, sound});
+    observations_.push_back(callID.observe(
+        this, [this](const QString& id) { PartnerCall::reachOf(id).wasEntered(show()); }, New));
     observations_.push_back(call->isConnected.observe(this, [this](bool is) { connectedToPeer = is; }));
     std::ranges::move(tellWhenMissedOnAir(*this, {"connectedToPeer", "call.hasProblem"},
                                           [this] {

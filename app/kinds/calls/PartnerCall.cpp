@@ -145,6 +145,7 @@ void PartnerCall::serviceDidAnswer(int httpStatus, const QByteArray& body) {
     const QVariantMap answer = readJson(body).valueOr({}).toMap();
     if (const QString made = answer["id"].toString(); callID().isEmpty() && !made.isEmpty()) {
         const UndoDisabled undoDisabled(show->undo);
+        reachOf(made).wasEntered(show); // nobody has the link of a new one
         return void(holder->setValueForKey("callID", made));
     }
     if (!callID().isEmpty() && httpStatus == 200) {
@@ -172,11 +173,12 @@ void PartnerCall::serviceDidAnswer(int httpStatus, const QByteArray& body) {
 // ---- The room
 
 void PartnerCall::updateRoom() {
-    if (!isOpen_ || !isChecked_ || isHeldBack())
+    const auto id = isOpen_ && isChecked_ ? Reach::grant(show_.lock(), {reachOf(callID())}, callID()) : std::nullopt;
+    if (!id)
         seat_ = nullptr;
     else if (!seat_)
         seat_ = std::make_unique<OutsideName>("call " + callID(), show_.lock(), [this] { updateRoom(); });
-    if (isSeated()) return room_->join(serviceURL(), callID(), CallServiceLogin::shared()->password());
+    if (isSeated()) return room_->join(serviceURL(), *id, CallServiceLogin::shared()->password());
     room_->leave();
     setConnected(false);
     if (seat_) {

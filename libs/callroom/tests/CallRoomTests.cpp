@@ -26,13 +26,13 @@ struct CallRoom : ::testing::Test, LocalCallService {
 };
 
 TEST_F(CallRoom, FailsForAnUnknownID) {
-    room->join(address, "guessed");
+    room->join(address, Granted<QString>::ofProgram("guessed"));
     EXPECT_TRUE(becomes(CallState::Failed));
 }
 
 TEST_F(CallRoom, ComesBackWithItsSkinWhenTheServiceDoes) {
     room->setSkin({{"title", "Harbour"}});
-    room->join(address, id);
+    room->join(address, Granted<QString>::ofProgram(id));
     ASSERT_TRUE(becomes(CallState::WaitingForPartner));
     service.stop();
     ASSERT_TRUE(becomes(CallState::Reconnecting));
@@ -45,7 +45,7 @@ TEST_F(CallRoom, ComesBackWithItsSkinWhenTheServiceDoes) {
 }
 
 TEST_F(CallRoom, OffersAgainAfterAnAnswerOfNoUse) {
-    room->join(address, id);
+    room->join(address, Granted<QString>::ofProgram(id));
     Caller guest(address, id);
     ASSERT_EQ(guest.join("guest", "a"), "ok");
     QVariantMap offer = guest.hear("offer").value();
