@@ -147,7 +147,8 @@ void HYStreamWriterOutputDestination::beginRun(bool goesOn, const Done& begun) {
         expect(servicePatience, [this, goesOn, begun, before = chosenUrl(), refusal](bool isPrepared) {
             if (!isPrepared && !goesOn) return begun(*refusal);
             if (!goesOn) followPublicURL();
-            if (const QUrl url = chosenUrl(); !goesOn || url != before) url_ = url;
+            if (const QUrl url = chosenUrl(); !goesOn || url != before)
+                url_ = Reach::grant(context()->document(), service_->reaches(), url);
             const auto connect = [this, begun](bool) { HYWriterOutputDestination::beginRun({}, begun); };
             if (closingWriters_ == 0) return connect(true);
             whenWritersAreClosed_ = std::bind(expect(closingPatience, connect), true);
@@ -176,8 +177,8 @@ QUrl HYStreamWriterOutputDestination::chosenUrl() const {
 Result<Ref<HYOutputDispatcher>> HYStreamWriterOutputDestination::dispatcherForRun() {
     const auto encoder = service_->streamAdvancedSettings();
     const auto video = encoder->videoDataSettings();
-    if (url_.isEmpty()) return Failure::errorWithCode(Failure::NoURL);
-    const auto writer = NMMORTMPWriter::create(url_);
+    if (!url_ || (*url_)->isEmpty()) return Failure::errorWithCode(Failure::NoURL);
+    const auto writer = NMMORTMPWriter::create(*url_);
     if (!writer) {
         const Error failed = Failure::errorWithCode(Failure::FailedToCreateWriter);
         QVariantMap userInfo = failed.userInfo();

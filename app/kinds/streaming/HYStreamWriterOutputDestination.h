@@ -51,8 +51,8 @@ private:
     QVariantMap usageWith(const QString& encoderType) const;
     Trouble troubleWithNetwork() const;
 
-    Ref<HYStreamingService> service_; // from the start to the end
-    QUrl url_;                        // of this stream: an undo may have changed the settings since
+    Ref<HYStreamingService> service_;  // from the start to the end
+    std::optional<Granted<QUrl>> url_; // of this stream: an undo may have changed the settings since
     Timer stepTimer_;
     int closingWriters_ = 0;
     Block whenWritersAreClosed_;

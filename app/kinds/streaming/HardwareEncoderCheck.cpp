@@ -30,7 +30,8 @@ void checkForStreams() {
     static std::vector<Kind> checked;
     static std::atomic<bool> isChecking = false; // one at a time: a show may be on air before the next begins
     // Never started: it takes the settings of one stream after the other.
-    static const auto writer = NMMORTMPWriter::create(QUrl(QStringLiteral("rtmp://localhost/none/none"))).value();
+    static const auto writer =
+        NMMORTMPWriter::create(Granted<QUrl>::ofProgram(QUrl("rtmp://localhost/none/none"))).value();
     const bool mayTry = mayTryGraphicsCards(); // at each look, as that notes which shows have opened
     if (!mayTry || isChecking || isHardwareEncoderDisabled()) return;
     for (const auto& document : HYDocumentController::sharedDocumentController().documents()) {

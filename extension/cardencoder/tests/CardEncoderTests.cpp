@@ -237,8 +237,8 @@ TEST_F(GraphicsCard, GivesTheStreamBackWhenItFails) {
         for (auto answer = answers.begin(); answer != answers.end(); ++answer)
             UserDefaults::standard().setValue(answer.key(), *answer);
         const QString name = "stream" + fault;
-        auto writer =
-            *NMMORTMPWriter::create(QStringLiteral("rtmp://127.0.0.1:%1/live/%2").arg(server.port()).arg(name));
+        const QUrl url(QStringLiteral("rtmp://127.0.0.1:%1/live/%2").arg(server.port()).arg(name));
+        auto writer = *NMMORTMPWriter::create(Granted<QUrl>::ofProgram(url));
         writer->setVideoFormatDescription(videoFormat(fourCharCode("avc1"), size));
         writer->setVideoEncoderSettings(settings());
         ASSERT_TRUE(start(*writer));

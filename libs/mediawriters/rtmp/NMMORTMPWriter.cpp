@@ -34,8 +34,8 @@ int64_t requestedRate(const NMMOWriter& writer) {
 
 } // namespace
 
-Result<Ref<NMMORTMPWriter>> NMMORTMPWriter::create(const QUrl& url) {
-    auto address = RtmpAddress::fromUrl(url);
+Result<Ref<NMMORTMPWriter>> NMMORTMPWriter::create(const Granted<QUrl>& url) {
+    auto address = RtmpAddress::fromUrl(*url);
     if (!address) return address.error();
     return make<NMMORTMPWriter>(*address);
 }

@@ -2,6 +2,7 @@
 
 #include "libs/mediawriters/EncodingWriter.h"
 #include "libs/mediawriters/rtmp/Interleaver.h"
+#include "platform/object/Granted.h"
 
 namespace vela {
 
@@ -15,7 +16,7 @@ struct RtmpAddress;
 class NMMORTMPWriter : public EncodingWriter {
 public:
     // rtmp[s]://user:password@host:port/application/key?query
-    static Result<Ref<NMMORTMPWriter>> create(const QUrl& url);
+    static Result<Ref<NMMORTMPWriter>> create(const Granted<QUrl>& url);
     explicit NMMORTMPWriter(const RtmpAddress& address); // for `make`
     ~NMMORTMPWriter() override;
 

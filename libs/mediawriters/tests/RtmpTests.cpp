@@ -21,7 +21,7 @@ QString addressOf(int port, const QString& login = {}) {
 
 Ref<NMMORTMPWriter> writerFor(const QString& url, const std::shared_ptr<Listener>& listener,
                               Seconds patience = Seconds(50)) {
-    auto writer = NMMORTMPWriter::create(QUrl(url));
+    auto writer = NMMORTMPWriter::create(Granted<QUrl>::ofProgram(url));
     EXPECT_TRUE(writer);
     VideoEncoderSettings settings;
     settings.averageBitRate = 1'500'000;

@@ -192,8 +192,8 @@ void HYStreamingService::openLockedSecrets() {
     const QString server = serverWithoutSecrets(), sealed = sealedSecrets_.seal(secrets(), server);
     storedServer_ = server;
     openSecrets(sealed);
-    if (isHeldBack) // also if what has joined makes another address of it
-        for (const Reach& reach : reaches()) reach.wasRead(show);
+    for (const Reach& reach : reaches()) // what has joined may make another address of it
+        isHeldBack ? reach.wasRead(show) : reach.wasEntered(show);
 }
 
 void HYStreamingService::dropLockedSecrets() {

@@ -55,7 +55,7 @@ public:
     // For a server that takes the place of another and must not get what belongs to that: what is still locked goes,
     // and comes back with the other one by undo.
     void dropLockedSecrets();
-    // Where it would publish, as far as a show and not an account of the user's says so.
+    // Where it would publish, as its settings are now; harmless when the account's own platform says so.
     virtual QList<Reach> reaches() const { return {}; }
 
     // ---- For the output
