@@ -28,8 +28,11 @@ void NMMONDIWriterDelegate::writerReceivedMetadata(NMMONDIWriter& writer, const 
     logMessage(QStringLiteral("%1 received metadata").arg(writer.description()));
 }
 
-NMMONDIWriter::NMMONDIWriter(const QString& name, const QStringList& groups)
-    : name_(name), videoQueue_(queueFor(name, "video")), audioQueue_(queueFor(name, "audio")), pendingGroups_(groups) {}
+NMMONDIWriter::NMMONDIWriter(const Granted<QString>& name, const QStringList& groups)
+    : name_(*name),
+      videoQueue_(queueFor(name_, "video")),
+      audioQueue_(queueFor(name_, "audio")),
+      pendingGroups_(groups) {}
 
 void NMMONDIWriter::setup() {
     std::lock_guard lock(mutex_);

@@ -2,6 +2,7 @@
 
 #include "libs/mediawriters/NMMOWriter.h"
 #include "libs/ndi/NDISendSource.h"
+#include "platform/object/Granted.h"
 
 #include <atomic>
 #include <deque>
@@ -24,7 +25,7 @@ public:
 // any thread.
 class NMMONDIWriter : public NMMOWriter, public NDISendSourceDelegate {
 public:
-    NMMONDIWriter(const QString& name, const QStringList& groups);
+    NMMONDIWriter(const Granted<QString>& name, const QStringList& groups);
     const QString& name() const { return name_; }
     // As NDISendSource has it.
     QString sourceName() const;

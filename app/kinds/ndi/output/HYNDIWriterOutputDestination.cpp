@@ -3,6 +3,7 @@
 #include "app/base/files/HYMovieUtilities.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/outputs/HYOutputDestinationError.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/show/Show.h"
 #include "app/kinds/devices/OwnFeeds.h"
@@ -121,13 +122,17 @@ void HYNDIWriterOutputDestination::appear() {
     tokens_.push_back(title_backingStore.observe(this, [this](const QString&) { rename(); }));
     tokens_.push_back(ndiSenderSettings()->failsafeSource.observe(this, [this](const auto& failsafe) {
         troubles->withdraw(lostFailsafe); // it is back, or another one is chosen
-        if (failsafe && failsafe->receiver) ndiWriter_->setFailsafeSource(failsafe->receiver);
+        if (ndiWriter_ && failsafe && failsafe->receiver) ndiWriter_->setFailsafeSource(failsafe->receiver);
     }));
     tokens_.push_back(NotificationCenter::shared().observe(
         this, NMMNDISettingsDidChangeNotification, &NMMNDISettings::sharedSettings(), [this](Notification& notice) {
-            if (notice.userInfo.value(NMMNDISettingsDidChangeNotificationChangeKey) == NMMNDISettingsSendGroupsKey)
+            if (ndiWriter_ &&
+                notice.userInfo.value(NMMNDISettingsDidChangeNotificationChangeKey) == NMMNDISettingsSendGroupsKey)
                 ndiWriter_->setGroups(sendGroups());
         }));
+    tokens_.push_back(Reach::observe(this, [this](const QList<Reach>&) {
+        if (!ndiWriter_) createNDIWriter();
+    }));
 }
 
 void HYNDIWriterOutputDestination::willLeaveShow() {
@@ -150,7 +155,9 @@ void HYNDIWriterOutputDestination::createNDIWriter() {
     senderNames().giveBack(senderName_);
     wantedName_ = senderNameForTitle(title_backingStore);
     senderName_ = senderNames().take(wantedName_);
-    ndiWriter_ = make<NMMONDIWriter>(senderName_, sendGroups());
+    const auto name = granted(senderName_);
+    ndiWriter_ = name ? make<NMMONDIWriter>(*name, sendGroups()) : nullptr;
+    if (!ndiWriter_) return;
     ndiWriter_->setNdiDelegate(weakOf(this));
     ndiWriter_->setAudioFormatDescription(std::make_shared<FormatDescription>(
         FormatDescription{.mediaType = MediaType::Audio,
@@ -183,6 +190,8 @@ void HYNDIWriterOutputDestination::endRun(const Error&, bool, const Done& ended)
 }
 
 Result<Ref<HYOutputDispatcher>> HYNDIWriterOutputDestination::dispatcherForRun() {
+    if (!ndiWriter_) createNDIWriter(); // it was allowed just now
+    if (!ndiWriter_) return HYOutputDestinationError::errorWithCode(HYOutputDestinationError::FailedToCreateWriter);
     const auto own = ndiSenderSettings();
     const auto failsafe = own->failsafeSource();
     ndiWriter_->setFailsafeSource(failsafe ? failsafe->receiver : nullptr);

@@ -7,7 +7,8 @@
 namespace vela {
 
 // Publishes a picture and a mix as an NDI source, named after the output. The source is on the network while the
-// output is in an open show, and sends while it runs. One that ran when its show was saved starts when that is opened.
+// output is in an open show and allowed to send, and sends while it runs. One that ran when its show was saved starts
+// when that is opened.
 class HYNDIWriterOutputDestination : public HYWriterOutputDestination,
                                      public NMMONDIWriterDelegate,
                                      public HYNDISenderSettingsDelegate {
@@ -41,7 +42,7 @@ private:
     void readWriterStateSoon();
     void readWriterState();
 
-    Ref<NMMONDIWriter> ndiWriter_;
+    Ref<NMMONDIWriter> ndiWriter_;    // null until it is allowed
     QString wantedName_, senderName_; // that of the title, and with a number when another output has that
     std::vector<Token> tokens_;       // while it is in the show
 };
