@@ -219,8 +219,8 @@ NMMOAVFoundationURLWriter::NMMOAVFoundationURLWriter(const QUrl& url)
           return container == MovieWriter::Container::Flv ? MovieWriter::Container::QuickTime : container;
       }()) {}
 
-Result<Ref<NMMOAVFoundationURLWriter>> NMMOAVFoundationURLWriter::create(const QUrl& url) {
-    return createFor<NMMOAVFoundationURLWriter>(url);
+Result<Ref<NMMOAVFoundationURLWriter>> NMMOAVFoundationURLWriter::create(const Granted<QUrl>& url) {
+    return createFor<NMMOAVFoundationURLWriter>(*url);
 }
 
 NMMOFLVWriter::NMMOFLVWriter(const QUrl& url)

@@ -2,6 +2,7 @@
 
 #include "libs/mediawriters/EncodingWriter.h"
 #include "platform/media/MovieWriter.h"
+#include "platform/object/Granted.h"
 
 namespace vela {
 
@@ -66,7 +67,7 @@ public:
     // For `make`; callers use `create`.
     explicit NMMOAVFoundationURLWriter(const QUrl& url);
     // An error when the URL names no local file.
-    static Result<Ref<NMMOAVFoundationURLWriter>> create(const QUrl& url);
+    static Result<Ref<NMMOAVFoundationURLWriter>> create(const Granted<QUrl>& url);
 };
 
 class NMMOFLVWriter : public MovieFileWriter {

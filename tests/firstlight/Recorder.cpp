@@ -34,7 +34,9 @@ std::shared_ptr<const FormatDescription> aac(double sampleRate) {
 } // namespace
 
 Recorder::Recorder(const QString& path, QSize size, int rate, const Ref<HYAudioGraph>& engine)
-    : rate_(rate), engine_(engine), writer_(*NMMOAVFoundationURLWriter::create(QUrl::fromLocalFile(path))) {
+    : rate_(rate),
+      engine_(engine),
+      writer_(*NMMOAVFoundationURLWriter::create(Granted<QUrl>::ofProgram(QUrl::fromLocalFile(path)))) {
     VideoEncoderSettings settings;
     settings.averageBitRate = 4'000'000;
     settings.expectedFrameRate = rate;

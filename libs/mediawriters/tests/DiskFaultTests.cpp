@@ -53,7 +53,8 @@ bool isPlainMovie(const QString& path) {
 }
 
 struct Recording {
-    explicit Recording(const QString& path) : writer(*NMMOAVFoundationURLWriter::create(QUrl::fromLocalFile(path))) {
+    explicit Recording(const QString& path)
+        : writer(*NMMOAVFoundationURLWriter::create(Granted<QUrl>::ofProgram(QUrl::fromLocalFile(path)))) {
         writer->setDelegate(listener, {});
         writer->setVideoFormatDescription(videoFormat(fourCharCode("mp4v")));
         writer->setAudioFormatDescription(aac());

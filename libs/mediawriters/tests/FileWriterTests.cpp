@@ -19,7 +19,7 @@ const auto pcm = AudioStreamDescription::planarFloat(48000, 2);
 Ref<NMMOWriter> writerFor(const QString& path) {
     const QUrl url = QUrl::fromLocalFile(path);
     if (path.endsWith(".flv")) return *NMMOFLVWriter::create(url);
-    return *NMMOAVFoundationURLWriter::create(url);
+    return *NMMOAVFoundationURLWriter::create(Granted<QUrl>::ofProgram(url));
 }
 
 VideoEncoderSettings settingsFor(const Feed& feed) {
@@ -158,7 +158,7 @@ TEST(FileWriter, TellsWhyItCannotBeginAndTouchesNothing) {
     }
     ASSERT_TRUE(file.open(QFile::ReadOnly));
     EXPECT_EQ(file.readAll(), "precious");
-    EXPECT_FALSE(NMMOAVFoundationURLWriter::create(QUrl("https://example.org/a.mov")));
+    EXPECT_FALSE(NMMOAVFoundationURLWriter::create(Granted<QUrl>::ofProgram(QUrl("https://example.org/a.mov"))));
 }
 
 // The other half of the next test: records ten seconds, and waits to be killed.

@@ -79,7 +79,7 @@ void FileOutputSettings::followFolder() {
 }
 
 bool FileOutputSettings::makesFolder() const {
-    return hasUsualFolder() || QFileInfo(QDir::cleanPath(folder())).path() == QDir::homePath();
+    return isUsual(folder()) || QFileInfo(QDir::cleanPath(folder())).path() == QDir::homePath();
 }
 
 Error FileOutputSettings::folderProblem() const {
@@ -107,9 +107,22 @@ Trouble FileOutputSettings::missing() const {
             .advice = problem.localizedRecoverySuggestion()};
 }
 
+bool FileOutputSettings::isUsual(const QString& folder) const {
+    return folder == pathWithoutTilde(defaultRecordLocation());
+}
+
+Reach FileOutputSettings::reachOf(const QString& folder) const {
+    return isUsual(folder) ? Reach::harmless() : Reach{QStringLiteral("Write recordings into"), folder};
+}
+
 QList<Reach> FileOutputSettings::reaches() const {
-    if (hasUsualFolder()) return {};
-    return {{QStringLiteral("Write recordings into"), folder()}};
+    return {reachOf(folder())};
+}
+
+Result<Granted<QString>> FileOutputSettings::grantedPathIn(const QString& folder) const {
+    const QString path = resolvedPathIn(folder);
+    const auto granted = Reach::grant(context()->document(), {reachOf(folder)}, path);
+    return granted ? Result<Granted<QString>>(*granted) : posixError(EACCES, path);
 }
 
 QStringList FileOutputSettings::keyPathsAffecting(const QString& key) const {

@@ -19,6 +19,8 @@ public:
     // Of a file that is begun now.
     QString resolvedPath() const { return resolvedPathIn(folder()); }
     QString resolvedPathIn(const QString& folder) const;
+    // The same for whoever writes it.
+    Result<Granted<QString>> grantedPathIn(const QString& folder) const;
     void showRecordFolderInFinder() const;
 
     // -1: unknown. Told anew every five seconds, and when the folder changes.
@@ -55,7 +57,8 @@ protected:
     void followFolder();
 
 private:
-    bool hasUsualFolder() const { return recordLocation() == defaultRecordLocation(); }
+    bool isUsual(const QString& folder) const;
+    Reach reachOf(const QString& folder) const;
     bool providerHasVideo() const;
     QString videoName(const QString& programName) const;
     void tellDiagnostics() const;

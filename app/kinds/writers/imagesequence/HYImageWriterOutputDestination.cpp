@@ -84,7 +84,9 @@ Ref<HYImageWriterSettings> HYImageWriterOutputDestination::imageWriterSettings()
 
 void HYImageWriterOutputDestination::beginRun(bool, const Done& begun) {
     const auto own = imageWriterSettings();
-    findFreePlace(own->resolvedPath(), own->makesFolder(), diskPatience,
+    const auto path = own->grantedPathIn(own->folder());
+    if (!path) return begun(path.error());
+    findFreePlace(**path, own->makesFolder(), diskPatience,
                   [self = refOf(this), begun, step = presentStep()](const Result<QString>& place) {
                       if (step.expired()) return;
                       if (place) self->takePictures();
@@ -149,7 +151,9 @@ void HYImageWriterOutputDestination::write(const RenderedFrameRef& frame, Image&
     const auto named = [&](const QDateTime& moment) {
         return own->filenameTokenizer.detokenizeFilename(own->recordFilename(), moment);
     };
-    const QString wanted = own->resolvedPath();
+    const auto allowed = own->grantedPathIn(own->folder()); // another folder may have been chosen meanwhile
+    if (!allowed) return void(image.error = allowed.error());
+    const QString wanted = **allowed;
     const bool isFixedName = named(QDateTime::fromMSecsSinceEpoch(0)) == named(QDateTime::currentDateTime());
     const QString path = uniquePath(wanted, " ", 2, isFixedName ? isOwnFile : nullptr);
     const NMCoreVideoFrame picture(frame->pixelBuffer);

@@ -87,27 +87,31 @@ void HYFileWriterOutputDestination::beginRun(bool goesOn, const Done& begun) {
 }
 
 void HYFileWriterOutputDestination::record(const Done& begun, int attempt) {
-    QString path = recordSettings()->resolvedPathIn(folder_);
+    const auto chosen = recordSettings()->grantedPathIn(folder_);
+    if (!chosen) return begun(chosen.error());
     // Of "Take 0.4" the end is no extension, and other kinds of movies are not written.
-    if (!QStringList{"mov", "mp4", "m4v", "m4a"}.contains(pathExtension(path).toLower())) path += ".mov";
+    const auto path = chosen->as([](const QString& path) {
+        const bool isMovie = QStringList{"mov", "mp4", "m4v", "m4a"}.contains(pathExtension(path).toLower());
+        return isMovie ? path : path + ".mov";
+    });
     const auto began = [this, begun, attempt](const Result<void>& result) {
         // The free name was chosen by another recording too, which was first.
         const bool isTaken = result.error().is(PosixErrorDomain, EEXIST) && attempt < attemptsAtAFreeName;
         isTaken ? record(begun, attempt + 1) : begun(result.error());
     };
     const bool makesFolder = recordSettings()->makesFolder() || isElsewhere_ || !take_->files.isEmpty();
-    findFreePlace(path, makesFolder, diskPatience,
-                  [self = refOf(this), begun, began, step = presentStep()](const Result<QString>& place) {
+    findFreePlace(*path, makesFolder, diskPatience,
+                  [self = refOf(this), path, begun, began, step = presentStep()](const Result<QString>& place) {
                       if (step.expired()) return;
                       if (!place) return begun(place.error());
-                      self->path_ = *place;
+                      self->path_ = path.as([&](const QString&) { return *place; }); // under another name at most
                       self->startRun(began);
                   });
 }
 
 Result<Ref<HYOutputDispatcher>> HYFileWriterOutputDestination::dispatcherForRun() {
     const auto own = recordSettings();
-    const auto writer = NMMOAVFoundationURLWriter::create(QUrl::fromLocalFile(path_));
+    const auto writer = NMMOAVFoundationURLWriter::create(path_->as(&QUrl::fromLocalFile));
     if (!writer) return OutputError::errorWithCode(OutputError::FailedToCreateWriter);
     const auto encoders = own->streamAdvancedSettings();
     if (own->hasVideo())

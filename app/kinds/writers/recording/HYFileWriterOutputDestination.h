@@ -45,7 +45,8 @@ private:
 
     Timer delayedStart_;
     // Of the present recording, from its start on.
-    QString folder_, path_;    // in use: the chosen folder may be gone
+    QString folder_; // in use: the chosen one may be gone
+    std::optional<Granted<QString>> path_;
     bool isElsewhere_ = false; // and it is
     std::shared_ptr<Take> take_ = std::make_shared<Take>();
     Ref<FolderState> usual_; // in which it may have to
