@@ -57,7 +57,7 @@ PictureLoading::~PictureLoading() {
 }
 
 bool PictureLoading::isAllowed() {
-    return !mayLoadPictures || (*mayLoadPictures)();
+    return mayLoadPictures && (*mayLoadPictures)();
 }
 
 } // namespace vela

@@ -43,7 +43,7 @@ private:
     const Meaning* const meaningBefore_;
 };
 
-// Whether patches may load pictures, from files or addresses. They may, unless whoever renders says no.
+// Whether patches may load pictures, from files or addresses. They may not, unless whoever renders says so.
 class PictureLoading {
 public:
     // Counts for what this thread renders while it lives. The function is called only when a picture is wanted.

@@ -1,5 +1,6 @@
 #include "Screenplay.h"
 
+#include "platform/composition/OutsideCalls.h"
 #include "platform/data/Files.h"
 #include "platform/data/Json.h"
 #include "platform/graphics/Canvas.h"
@@ -41,6 +42,8 @@ std::vector<QImage> Screenplay::play(const CompositionRef& composition, std::vec
                                      double frameRate, const QImage& background) const {
     std::sort(times.begin(), times.end());
     CompositionRenderer renderer(composition);
+    const std::function<bool()> yes = [] { return true; }; // its author tries it
+    const PictureLoading loading(yes);
     std::vector<QImage> pictures;
     auto change = changes_.begin();
     const auto renderAt = [&](double time) {

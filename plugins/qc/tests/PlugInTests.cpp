@@ -40,7 +40,11 @@ struct Stage {
         return Composition::fromData(*data);
     }
     void set(const QString& key, const QVariant& value) { renderer.setValue(value, key); }
-    void render() { renderer.renderImage({16, 9}, time += 0.02); }
+    void render() {
+        const std::function<bool()> yes = [] { return true; };
+        const PictureLoading pictures(yes);
+        renderer.renderImage({16, 9}, time += 0.02);
+    }
     QVariant get(const QString& key) { return renderer.valueForOutputKey(key); }
     // Renders as a show does, until it holds.
     bool renderUntil(const std::function<bool()>& condition) {

@@ -140,8 +140,8 @@ bool HYRenderer::renderAtTime(Canvas& canvas, double time, const RenderArguments
 }
 
 bool HYRenderer::mayLoadPictures() const {
-    return !compositionTemplate_ || !compositionTemplate_->isFromDocument ||
-           !pictureReachOf(*compositionTemplate_).isHeldBack();
+    return compositionTemplate_ &&
+           (!compositionTemplate_->isFromDocument || !pictureReachOf(*compositionTemplate_).isHeldBack());
 }
 
 bool HYRenderer::wereRefusedPicturesAllowed() const {

@@ -21,6 +21,7 @@ class HYQCPatchProxy;
 // Locks, in this order: rendererInstanceLock, stateLock, the proxy's own. A render holds the first two all the time.
 class HYRenderer : public Object {
 public:
+    // Loads no pictures: nobody knows where the composition comes from.
     explicit HYRenderer(CompositionRef composition);
     // The template gives the composition and what its inputs hold when nobody has set them.
     explicit HYRenderer(Ref<HYCompositionTemplate> compositionTemplate);

@@ -15,7 +15,7 @@ HYCompositionVideoSourceParametersViewController::HYCompositionVideoSourceParame
 
 Ref<HYProtocolRenderer>
 HYCompositionVideoSourceParametersViewController::makeCopy(const HYProtocolRenderer& live) const {
-    const auto copy = make<HYProtocolRenderer>(live.composition());
+    const auto copy = make<HYProtocolRenderer>(live.compositionTemplate());
     copy->syncValuesFromRenderer(live);
     if (const auto document = source_->show()) copy->setCreator(document->creator());
     return copy;

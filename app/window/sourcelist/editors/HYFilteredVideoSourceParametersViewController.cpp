@@ -59,7 +59,8 @@ void HYFilteredVideoSourceParametersViewController::renderingEngineAsksForResizi
 }
 
 Ref<HYProtocolRenderer> HYFilteredVideoSourceParametersViewController::makeCopy(const HYProtocolRenderer& live) const {
-    const auto copy = make<HYFilter>(live.composition());
+    const auto& known = live.compositionTemplate(); // which says what it may load
+    const auto copy = known ? make<HYFilter>(known) : make<HYFilter>(live.composition());
     copy->syncValuesFromRenderer(live);
     copy->parentSource = source_;
     copy->setPreviewMode(true);
