@@ -47,23 +47,27 @@ public:
     }
 
 private:
-    void ask() {
+    // But for what the user has just answered.
+    void ask(const QList<Reach>& answered = {}) {
         const auto owner = show();
-        const QList<Reach> reaches = owner && !owner->documentIsClosing() ? Reach::heldBackIn(*owner) : QList<Reach>();
+        QList<Reach> reaches = owner && !owner->documentIsClosing() ? Reach::heldBackIn(*owner) : QList<Reach>();
+        reaches.removeIf([&](const Reach& each) { return answered.contains(each); });
         if (reaches.isEmpty() || std::exchange(isAsking_, true)) return;
         Alert alert(
             QStringLiteral("May \"%1\" do this?").arg(owner->displayName()),
             "This show comes from elsewhere, or was last saved by an earlier version. It wants to reach beyond itself. "
             "Allow it only if you know where the show comes from; all else in it works either way.",
             {"Don't Allow", "Allow"});
-        alert.setDefaultButtonIndex(0, 0);
+        alert.cancelButton = 0; // also that of Return
         alert.accessoryView = listOf(reaches);
         const auto windows = owner->attachment<DocumentWindows>();
         const auto controller = windows ? windows->windowController : nullptr;
-        alert.beginSheet(controller ? controller->window() : nullptr, [self = refOf(this), reaches](int answer, bool) {
+        const auto take = [self = refOf(this), answered, reaches](int answer, bool) {
             self->isAsking_ = false;
             if (answer == Alert::SecondButton) Reach::allow(reaches);
-        });
+            self->ask(answered + reaches); // more may have come meanwhile, such as a drawing from a slow disk
+        };
+        alert.beginSheet(controller ? controller->window() : nullptr, take);
     }
 
     static QWidget* listOf(const QList<Reach>& reaches) {

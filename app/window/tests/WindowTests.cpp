@@ -238,6 +238,24 @@ TEST_F(ShowWindow, GivesAllItsPanelsTheNewName) {
             << qPrintable(panel->previewPanel()->window()->windowTitle());
 }
 
+TEST_F(ShowWindow, AsksAlsoAboutWhatComesWhileItAsks) {
+    show = blank();
+    endTurn();
+    const Reach lamp{"Call from a layer", "http://192.0.2.1/a"}, drawing{"Show other files in a drawing", "\"a.svg\""};
+    lamp.wasRead(show);
+    int questions = 0;
+    const auto before = Alert::setAnswerer([&](Alert& alert) {
+        EXPECT_EQ(alert.cancelButton, 0) << "Escape refuses";
+        if (++questions == 1) drawing.wasRead(show); // from a slow disk
+        return Alert::FirstButton;
+    });
+    NotificationCenter::shared().post(ReachWasRefused, show.get());
+    EXPECT_TRUE(spinUntil([&] { return questions == 2; }));
+    endTurn();
+    EXPECT_EQ(questions, 2) << "it goes on asking";
+    Alert::setAnswerer(before);
+}
+
 TEST_F(ShowWindow, HasOnePopoverAtItsToolbar) {
     show = blank();
     const auto popovers = window().popovers;
