@@ -352,9 +352,10 @@ struct Stranger : RemoteTest {
               {"starts-with-show", true},
               {"settings", QVariantMap{{"rtmpurl", "rtmp://a.example/live"}, {"streamingkey", "key"}}}});
         const QString host = "127.0.0.1:" + QString::number(victim.port());
-        post("output-destinations", // from now on the user knows that server
+        post("output-destinations",
              {{"output-destination-type", "com.nemba.velaCast.outputDestination.liveStreaming"},
               {"settings", QVariantMap{{"rtmpurl", "rtmp://" + host + "/live"}, {"streamingkey", "key"}}}});
+        Reach::allow(show->outputDestinationManager->toArray().last()->reaches()); // the user knows that server
         post("output-destinations", {{"output-destination-type", "com.nemba.velaCast.outputDestination.fileRecording"},
                                      {"starts-with-show", true},
                                      {"settings", QVariantMap{{"location", folder.path()}}}});

@@ -251,6 +251,7 @@ void HYVideoLayer::rearrangeSettings(int oldIndex, int newIndex, const QString& 
 }
 
 void HYVideoLayer::layerSettingDidChangeValue(const HYVideoLayerSetting& setting, const QString& key) {
+    for (const Reach& call : setting.callsIn({{key, setting.valueForInputKey(key)}})) call.wasEntered(document());
     if (liveSetting().get() != &setting || !setting.isPlainInput(key)) return;
     velaLog(LogRendering, 4, QStringLiteral("Changing patchProxy.%1").arg(key));
     // The program may call nothing before lines that are held back reach it, and until they have gone.

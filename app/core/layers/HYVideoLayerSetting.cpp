@@ -61,6 +61,7 @@ Ref<HYVideoLayerSetting> HYVideoLayerSetting::withDefaults(const Ref<HYVideoLaye
     }
     AccountInputs::autoSelectAccountFromDictionary(*setting, {}, setting->creator() != HYSourceOfCreation::Restored);
     setting->autoSelectSourceIfNeeded();
+    for (const Reach& call : setting->calls()) call.wasEntered(layer->document()); // its template has them
     return setting;
 }
 
@@ -138,8 +139,8 @@ Ref<HYVideoLayerSetting> HYVideoLayerSetting::withDictionaryRepresentation(const
 
     auto setting = make<HYVideoLayerSetting>(layer);
     setting->restoredFrom_ = dictionary;
+    for (const Reach& call : setting->callsIn(*values)) call.wasRead(layer->document());
     setting->setInputValuesWithPropertyList(*values);
-    for (const Reach& call : setting->calls()) call.wasRead(layer->document());
     setting->ownName_ = text("name");
     setting->nameFallback_ = text("nameFallback");
     if (!text("identifier").isEmpty()) setting->identifier = text("identifier");
@@ -395,10 +396,12 @@ QList<Reach> HYVideoLayerSetting::calls() const {
 QList<Reach> HYVideoLayerSetting::callsIn(const QVariantMap& inputValues) const {
     QList<Reach> found;
     if (!callsAddresses(*this)) return found;
-    for (const QVariant& value : inputValues)
+    for (const auto& [key, value] : inputValues.asKeyValueRange()) {
+        if (!inputKeys().contains(key) || ports().role(key) != InputRole::Value) continue;
         for (const QString& line : stringValue(value).value_or(QString()).split('\n'))
             if (const QString address = line.trimmed(); !address.isEmpty() && !address.startsWith('#'))
                 found.append({QStringLiteral("Call from a layer"), address});
+    }
     return found;
 }
 

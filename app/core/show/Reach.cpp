@@ -120,7 +120,7 @@ void Reach::wasRead(const Ref<Show>& show, const QString& record) const {
         Entered& known = entered[*this];
         add(known.shows, show);
         known.isUsersWord = true;
-    } else {
+    } else if (!show || !wasEnteredIn(show, *this)) { // else it is a copy, or undo brings it back
         const auto entry = findOrAdd(*this);
         entry->record = stored;
         add(entry->readBy, show);
@@ -143,15 +143,21 @@ void Reach::wasEntered(const Ref<Show>& show) const {
 
 void Reach::wasStored(const Ref<Show>& show) const {
     std::unique_lock lock(mutex);
-    const bool isHeld = isHeldFor(show, *this);
+    const bool isUsersWord = !wasReadFor(show, *this) && wasEnteredIn(show, *this) && entered.value(*this).isUsersWord;
     lock.unlock();
-    if (!target.isEmpty() && !isHeld) allow({*this});
+    if (isUsersWord) allow({*this});
 }
 
 bool Reach::isHeldBack(const Ref<Show>& show) const {
     if (target.isEmpty() || mayReachEverything()) return false;
-    std::lock_guard lock(mutex);
-    return isHeldFor(show, *this);
+    std::unique_lock lock(mutex);
+    if (isHeldFor(show, *this)) return true;
+    if (wasEnteredIn(show, *this)) return false;
+    lock.unlock();
+    if (isRemembered(*this)) return false;
+    lock.lock();
+    add(findOrAdd(*this)->wantedBy, show);
+    return true;
 }
 
 bool Reach::areAllowed(const Ref<Show>& show, const QList<Reach>& reaches) {

@@ -3,8 +3,10 @@
 #include "app/kinds/social/comments/CommentStore.h"
 #include "app/kinds/social/comments/StrangersInput.h"
 #include "app/remote/api/ApiType.h"
+#include "app/remote/server/RemoteExchange.h"
 #include "platform/data/Json.h"
 #include "platform/data/Values.h"
+#include "platform/net/ThisMachine.h"
 #include "platform/object/Try.h"
 
 namespace vela {
@@ -41,7 +43,9 @@ Result<ApiType::Created> create(const ApiObject& show, const QVariantMap& attrib
         text("service").isEmpty() ? nullptr : make<HYSocialSourceServiceInfo>(text("service"), QImage());
     const auto comment = HYComment::commentWithMessage(
         message, author, date.isValid() ? date : QDateTime::currentDateTimeUtc(), service);
-    comment->userImageURL = webAddressOrNone(QUrl(text("user-image-url")));
+    // It is fetched as soon as somebody sees the comment, which might steer another program of this computer.
+    const QUrl picture(text("user-image-url"));
+    if (!isThisMachine(picture.host()) || areRequestsProtected()) comment->userImageURL = webAddressOrNone(picture);
     write(*comment, attributes);
 
     const auto first = storeOf(show)->commentEqualTo(*comment);

@@ -1,5 +1,6 @@
 #include "app/remote/server/RemoteExchange.h"
 
+#include "app/remote/HYHTTPSecurityProvider.h"
 #include "app/remote/server/AccessRules.h"
 #include "platform/data/Gzip.h"
 #include "platform/data/Json.h"
@@ -42,6 +43,10 @@ PanelRequest::~PanelRequest() {
 
 bool PanelRequest::isHere() {
     return isFromPanel;
+}
+
+bool areRequestsProtected() {
+    return HYHTTPSecurityProvider::shared().isProtected();
 }
 
 Error apiError(int status, const QString& description) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/core/show/Reach.h"
 #include "platform/net/HttpServer.h"
 #include "platform/object/UndoManager.h"
 #include "platform/threads/MainThread.h"
@@ -25,6 +26,9 @@ public:
     static bool isHere();
 };
 
+// Whether no request gets to its handler without the password.
+bool areRequestsProtected();
+
 // The one hop of a handler. It runs at once on the main thread itself; an exception reaches the caller. What it changes
 // is no step of the operator's undo, unless a panel has asked for it.
 template <typename F> auto resultFromMain(F&& block) {
@@ -32,6 +36,7 @@ template <typename F> auto resultFromMain(F&& block) {
     dangerously_dispatch_sync_to_main_if_needed([&, isOperators = PanelRequest::isHere()] {
         std::optional<ChangesFromElsewhere> remote;
         if (!isOperators) remote.emplace();
+        const EnteredByRemote entered(areRequestsProtected());
         result.emplace(block());
     });
     return std::move(*result);

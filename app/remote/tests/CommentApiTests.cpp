@@ -18,6 +18,8 @@ TEST_F(CommentApi, ACommentReachesItsShowOnce) {
     EXPECT_EQ(again.status, 200);
     EXPECT_EQ(again.self(), first.self());
     EXPECT_EQ(ask("POST", D + "/comments", R"({"comment": "Nameless"})").status, 400);
+    const QString printing = R"({"comment": "Hi", "user-name": "Eve", "user-image-url": "http://localhost:631/print"})";
+    EXPECT_EQ(ask("POST", D + "/comments", printing).attribute("user-image-url"), "null");
 
     EXPECT_EQ(ask("PATCH", first.self(), R"({"is-favorite": true})").attribute("is-favorite"), "true");
     EXPECT_TRUE(other->attachment<CommentStore>()->comments().isEmpty());

@@ -310,10 +310,10 @@ TEST_F(ShippedLayers, WhatTheUserAllowsIsCalledWhileItsLayerIsOnAir) {
     LocalServer server([](const LocalServer::Request&, auto& client) { client.answer(204); });
     const auto layer = add("Automation");
     const auto variant = layer->editSetting();
-    variant->setValue(server.url("/lamp"), "hyGroup_When_it_goes_on_air__On_TypeMultiline");
-    const QList<Reach> calls = variant->calls();
-    ASSERT_EQ(calls.size(), 1);
+    const QList<Reach> calls{{"Call from a layer", server.url("/lamp")}};
     calls[0].wasRead(show);
+    variant->setValue(server.url("/lamp"), "hyGroup_When_it_goes_on_air__On_TypeMultiline");
+    EXPECT_EQ(variant->calls(), calls);
     take(layer, variant);
     play(5);
     EXPECT_TRUE(server.requests().isEmpty());
@@ -333,9 +333,9 @@ TEST_F(ShippedLayers, WhatIsHeldBackIsNotCalledByALayerThatIsOnAir) {
     const auto variant = layer->editSetting();
     const Stage elsewhere;
     const auto strangers = elsewhere.show->layers->insertLayerTemplate(layer->layerTemplate(), 0)->editSetting();
+    Reach{"Call from a layer", server.url("/strange")}.wasRead(elsewhere.show);
     for (const QString& input : {repeated, last}) strangers->setValue(server.url("/strange"), input);
     strangers->setValue(1, "hyGroup_While_it_is_on_air__Interval_TypeDuration"); // is pasted, too
-    for (const Reach& call : strangers->calls()) call.wasRead(elsewhere.show);
     const auto isCalled = [&](const char* target) {
         return spinUntil([&] {
             play();

@@ -283,7 +283,7 @@ Result<QVariantList> HYCompositionRepository::propertyListRepresentation(const Q
         if (!known) continue;
         const auto entry = known->dictionaryRepresentation(directory);
         if (!entry) return entry.error();
-        pictureReachOf(*known).wasStored();
+        pictureReachWasStored(*known);
         entries.append(*entry);
     }
     return entries;

@@ -9,10 +9,9 @@
 namespace vela {
 
 static Reach readReach(HYCompositionTemplate& compositionTemplate) {
-    const QString purpose = QStringLiteral("Load pictures with the composition");
     const auto composition = compositionTemplate.composition();
     const QStringList places = composition ? composition->rootPatch()->picturePlaces : QStringList();
-    if (places.isEmpty()) return {purpose, {}};
+    if (places.isEmpty()) return Reach::harmless();
     const QVariantList content{compositionTemplate.rootValueForKey("rootPatch"),
                                compositionTemplate.rootValueForKey("inputParameters").toMap()};
     const QByteArray digest =
@@ -20,9 +19,10 @@ static Reach readReach(HYCompositionTemplate& compositionTemplate) {
     // The template's own name may be that of its file.
     const QString name = compositionTemplate.rootValueForKey("name").toString();
     const QString from = places.contains("") ? QStringLiteral("any file or address") : places.join(", ");
-    return {purpose, QStringLiteral("\"%1\", from %2 (%3)")
-                         .arg(name.isEmpty() ? compositionTemplate.compositionIdentifier() : name, from,
-                              QString::fromLatin1(digest.toHex().left(16)))};
+    return {QStringLiteral("Load pictures with the composition"),
+            QStringLiteral("\"%1\", from %2 (%3)")
+                .arg(name.isEmpty() ? compositionTemplate.compositionIdentifier() : name, from,
+                     QString::fromLatin1(digest.toHex().left(16)))};
 }
 
 Reach pictureReachOf(HYCompositionTemplate& compositionTemplate) {
@@ -33,6 +33,12 @@ Reach pictureReachOf(HYCompositionTemplate& compositionTemplate) {
     const QString key = compositionTemplate.identifier;
     if (const auto found = known.constFind(key); found != known.constEnd()) return *found;
     return *known.insert(key, readReach(compositionTemplate));
+}
+
+void pictureReachWasStored(HYCompositionTemplate& compositionTemplate) {
+    const Reach reach = pictureReachOf(compositionTemplate);
+    if (!compositionTemplate.isFromDocument) reach.wasEntered();
+    reach.wasStored();
 }
 
 } // namespace vela

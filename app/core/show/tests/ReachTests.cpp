@@ -1,6 +1,7 @@
 #include "app/core/show/Reach.h"
 #include "app/core/show/Show.h"
 #include "platform/data/UserDefaults.h"
+#include "platform/object/UndoManager.h"
 #include "platform/testing/Testing.h"
 
 #include <gtest/gtest.h>
@@ -10,20 +11,25 @@ namespace {
 
 using testing::spinUntil;
 
+bool isGranted(const Ref<Show>& show, const QList<Reach>& reaches) {
+    return Reach::grant(show, reaches, 1).has_value();
+}
+
 TEST(Reach, IsHeldBackOnceReadUntilTheUserAllowsIt) {
     const auto mine = make<Show>(), strangers = make<Show>();
     const Reach typed{"Open the page", "http://localhost:1/typed"}, brought{"Open the page", "file:///etc/passwd"},
         samePlace{"Stream to", brought.target}, none{"Open the page", ""};
-    EXPECT_FALSE(typed.isHeldBack()) << "nobody has read it from a show";
-    typed.wasStored();
-    typed.wasRead(mine);
-    EXPECT_FALSE(typed.isHeldBack());
+    typed.wasEntered(mine);
+    typed.wasStored(mine);
+    typed.wasRead(strangers);
+    EXPECT_FALSE(typed.isHeldBack(strangers));
 
     for (const Reach& each : {brought, samePlace, none}) each.wasRead(strangers);
     EXPECT_TRUE(brought.isHeldBack());
     EXPECT_EQ(Reach::heldBackIn(*strangers), (QList{brought, samePlace}));
     EXPECT_TRUE(Reach::heldBackIn(*mine).isEmpty());
-    brought.wasStored(); // saving a stranger's show allows nothing
+    brought.wasEntered(strangers); // somebody has touched the source that has it
+    brought.wasStored(strangers);  // saving a stranger's show allows nothing
     brought.wasRead(mine);
     EXPECT_EQ(Reach::heldBackIn(*mine), QList{brought});
 
@@ -46,13 +52,48 @@ TEST(Reach, IsAllowedByEnteringItInAnotherShow) {
     const auto mine = make<Show>(), strangers = make<Show>();
     const Reach server{"Stream to", "stranger.example"};
     server.wasRead(strangers);
-    server.wasStored(strangers);
     EXPECT_TRUE(server.isHeldBack(strangers));
     EXPECT_TRUE(server.isHeldBack(nullptr)) << "where nobody knows the show";
+    server.wasEntered(mine);
     EXPECT_FALSE(server.isHeldBack(mine));
-    EXPECT_TRUE(server.isHeldBack(strangers)) << "a question allows nothing";
+    EXPECT_TRUE(server.isHeldBack(strangers));
     server.wasStored(mine);
     EXPECT_FALSE(server.isHeldBack(strangers)) << "the user's word counts for the machine";
+}
+
+TEST(Reach, WaitsWhenNobodyHasEnteredIt) {
+    const auto show = make<Show>();
+    const Reach forgotten{"Call from a layer", "http://192.0.2.1/forgotten"}, none{"Stream to", ""};
+    EXPECT_FALSE(isGranted(show, {forgotten}));
+    EXPECT_EQ(Reach::heldBackIn(*show), QList{forgotten}) << "the user is asked";
+    EXPECT_FALSE(isGranted(show, {Reach::harmless(), forgotten}));
+    EXPECT_FALSE(isGranted(show, {none}));
+    EXPECT_FALSE(isGranted(show, {}));
+    EXPECT_TRUE(isGranted(show, {Reach::harmless()}));
+    QList<Reach> told;
+    const Token token = Reach::observe(show.get(), [&](const QList<Reach>& allowed) { told = allowed; });
+    forgotten.wasEntered(show); // whoever reaches out may hear of an edit first
+    EXPECT_TRUE(isGranted(show, {forgotten}));
+    EXPECT_EQ(told, QList{forgotten});
+    EXPECT_TRUE(Reach::heldBackIn(*show).isEmpty());
+}
+
+// It works in the show that is open, and no other one has it for granted.
+TEST(Reach, IsRememberedOfTheNetworkOnlyWithThePassword) {
+    for (const bool hadPassword : {false, true}) {
+        const auto show = make<Show>(), next = make<Show>();
+        const Reach sent{"Stream to", hadPassword ? "known.example" : "unknown.example"};
+        {
+            const ChangesFromElsewhere script;
+            const EnteredByRemote entered(hadPassword);
+            sent.wasEntered(show);
+        }
+        sent.wasStored(show);
+        sent.wasRead(show); // a copy of what has it
+        EXPECT_FALSE(sent.isHeldBack(show));
+        sent.wasRead(next);
+        EXPECT_EQ(sent.isHeldBack(next), !hadPassword);
+    }
 }
 
 } // namespace

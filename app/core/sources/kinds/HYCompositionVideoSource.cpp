@@ -46,7 +46,9 @@ static const bool added = addSourceKind<HYCompositionVideoSource>(
 static Ref<HYCompositionTemplate> templateInFile(const Ref<HYFileReference>& file) {
     if (!file || !file->canBeOpened()) return nullptr;
     const auto inFile = HYCompositionTemplate::withCompositionURL<HYCompositionTemplate>(file->fileURL());
-    if (inFile) inFile->isFromDocument = true;
+    if (!inFile) return nullptr;
+    inFile->isFromDocument = true;
+    if (file->wasChosenHere) pictureReachOf(*inFile).wasEntered();
     return inFile;
 }
 
@@ -321,7 +323,7 @@ QVariantMap HYCompositionVideoSource::dictionaryRepresentation() const {
     put(compositionIdentifierKey, compositionIdentifier(), !compositionIdentifier().isEmpty());
     put(AccountInputs::storedKey, storedAccounts_, storedAccounts_.isValid());
     if (const auto renderer = composition()) {
-        pictureReachOf(*renderer->compositionTemplate()).wasStored();
+        pictureReachWasStored(*renderer->compositionTemplate());
         dictionary[inputValuesKey] = renderer->propertyListFromInputValues();
         dictionary[compositionSourcesKey] = storedSources(*renderer);
         if (const QVariantMap files = storedFiles(*renderer); !files.isEmpty()) dictionary[filesKey] = files;

@@ -37,13 +37,12 @@ VideoFrameRef frameOf(const ImageFile& file) {
     return std::make_shared<ReducedPhotoFrame>(PixelBuffer::fromImage(file.picture), file.size);
 }
 
-// What a drawing reaches beyond its show that names other files. It is known by its name and content. Of other pictures
-// the target is empty.
+// What a drawing reaches beyond its show that names other files. It is known by its name and content.
 Reach reachOf(const QByteArray& picture, const QString& name) {
-    const QString purpose = QStringLiteral("Show other files in a drawing");
-    if (!namesOtherFiles(picture)) return {purpose, {}};
+    if (!namesOtherFiles(picture)) return Reach::harmless();
     const QByteArray digest = QCryptographicHash::hash(picture, QCryptographicHash::Sha256).toHex().left(16);
-    return {purpose, QStringLiteral("\"%1\" (%2)").arg(name, QString::fromLatin1(digest))};
+    return {QStringLiteral("Show other files in a drawing"),
+            QStringLiteral("\"%1\" (%2)").arg(name, QString::fromLatin1(digest))};
 }
 
 // Where a file comes from. It belongs to the thread that reads it, which keeps no show alive.
@@ -54,9 +53,8 @@ struct Origin {
     Weak<HYFileReference> file;
 
     bool holdsBack(const Reach& reach) const {
-        if (wasChosenHere || reach.target.isEmpty()) return false;
-        reach.wasRead(show.lock());
-        return reach.isHeldBack(show.lock());
+        wasChosenHere ? reach.wasEntered(show.lock()) : reach.wasRead(show.lock());
+        return !wasChosenHere && reach.isHeldBack(show.lock());
     }
     // It could be found, but not be read. It will be looked for again.
     void fileHasGone() const {

@@ -272,6 +272,7 @@ TEST_F(StreamSettings, AStreamFromAStrangerIsHeldBackAlsoOnAServerThatTheUserKno
     for (const auto& [server, key, host, isOwn] : cases) {
         QVariantMap stored = own;
         stored["streamServiceSettingsTechnicalData"] = QVariantMap{{"server", server}, {"streamKey", key}};
+        const UndoDisabled isRead(show->undo);
         service->restoreWithDictionary(stored);
         output->cameWithShow();
         EXPECT_EQ(rtmp()->createRTMPUrlWithVideoDataRateValue(3000).host().toStdString(), host) << server << ' ' << key;
@@ -343,8 +344,11 @@ TEST_F(StreamSettings, WhatIsAskedAboutStaysTheSameWhenTheKeyRingOpens) {
     QVariantMap stored = service->dictionaryRepresentation();
     stored["streamServiceSettingsTechnicalData"] =
         QVariantMap{{"server", "rtmp://evil.example/live/x"}, {"streamKey", "x"}};
-    service->restoreWithDictionary(stored);
-    output->cameWithShow();
+    {
+        const UndoDisabled isRead(show->undo);
+        service->restoreWithDictionary(stored);
+        output->cameWithShow();
+    }
     EXPECT_TRUE(output->heldBack());
     unlock(earlier);
     EXPECT_TRUE(output->heldBack());

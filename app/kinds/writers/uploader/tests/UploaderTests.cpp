@@ -1,6 +1,7 @@
 #include "app/core/document/HYDocument.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/show/RecordingNotification.h"
+#include "app/core/undo/DocumentUndo.h"
 #include "app/core/undo/HYUndoManager.h"
 #include "app/kinds/writers/uploader/HYFileUploaderOutputDestination.h"
 #include "app/kinds/writers/uploader/HYFileUploaderServiceLocalFolder.h"
@@ -181,6 +182,7 @@ TEST_F(Uploader, AnotherAccountOrFolderOnAServerThatTheUserKnowsIsAskedAbout) {
         const char *user, *folder, *asked;
     } cases[] = {{"", "", ""}, {"eve", "", "eve@host"}, {"", "pub", "host:pub/"}};
     for (const auto& [user, folder, asked] : cases) {
+        const UndoDisabled isRead(show->undo);
         service->restoreFromDictionaryRepresentation(
             {{"serverHost", "host"}, {"serverUserName", user}, {"serverFolderPath", folder}});
         output->cameWithShow();
