@@ -7,7 +7,6 @@
 #include "app/core/layers/HotKeys.h"
 #include "app/core/layers/LayerDictionaries.h"
 #include "app/core/layers/OrderedLists.h"
-#include "app/core/layers/ValueUndoRecorder.h"
 #include "app/core/layers/templates/HYLayerTemplateRepository.h"
 #include "app/core/rendering/compositions/InputLabels.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
@@ -168,7 +167,7 @@ void LayerStack::tellNumberOfShow() const {
     for (const Layer& layer : layers())
         for (const auto& setting : layer->settings())
             if (show && setting->inputKeys().contains(key))
-                setting->valueUndo()->withoutRecording(key, [&] { setting->setValue(show->identifier(), key); });
+                setting->setValue(show->identifier(), key);
 }
 
 // ---- Changes
