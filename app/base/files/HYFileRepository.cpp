@@ -84,8 +84,8 @@ void removeInBackground(const QString& path) {
     removeInBackground(QStringList(path), [](const QString& each) { (void)removeItem(each); });
 }
 
-// Removes a copy from a package, but not if the document that lies there now names it: somebody else may have put a show
-// in the place of ours. The package is held, so that none takes its place between the look and the removal.
+// Removes a copy from a package, but not if the document that lies there now names it: somebody else may have put a
+// show in the place of ours. The package is held, so that none takes its place between the look and the removal.
 void removeUnlessNamed(const QString& copy) {
     const QFileInfo medium(copy);
     const QByteArray package = QFile::encodeName(QFileInfo(medium.path()).path());
@@ -106,7 +106,13 @@ void HYFileRepository::close(bool keepsCopies) {
     if (isClosed_.exchange(true) || keepsCopies) return;
     std::scoped_lock lock(folderMutex_, fileReferencesLock_);
     QStringList unneeded = (placed_ - named_).values();
-    unneeded.removeIf([this](const QString& copy) { return isOnClipboard(QFileInfo(copy).fileName()); });
+    QSet<QString> used;
+    for (const auto& reference : std::as_const(fileReferences_)) used.insert(reference->ownCopy().toLocalFile());
+    unneeded.removeIf([&](const QString& copy) {
+        const QString name = QFileInfo(copy).fileName();
+        // One that the show still uses although a document elsewhere names it could not be read for that.
+        return isOnClipboard(name) || (used.contains(copy) && isNamedAnywhere(name));
+    });
     if (!unneeded.isEmpty()) removeInBackground(unneeded, removeUnlessNamed);
     static auto& forTheClipboard = *new std::list<WorkingFolderClaim>;
     if (!onClipboard_.isEmpty()) {
@@ -124,12 +130,15 @@ bool HYFileRepository::isOnClipboard(const QString& name) const {
                                [&](const QString& one) { return name == one || name.startsWith(one + '.'); });
 }
 
+bool HYFileRepository::isNamedAnywhere(const QString& name) const {
+    return std::ranges::any_of(named_, [end = '/' + name](const QString& copy) { return copy.endsWith(end); });
+}
+
 // For an untitled show in any package, as it may just get its first one.
 bool HYFileRepository::mayOthersNeed(const QString& name, const QString& package) const {
     std::lock_guard lock(fileReferencesLock_);
     if (isOnClipboard(name)) return true;
-    if (!package.isEmpty()) return named_.contains(pathInPackage(package, name));
-    return std::ranges::any_of(named_, [end = '/' + name](const QString& copy) { return copy.endsWith(end); });
+    return package.isEmpty() ? isNamedAnywhere(name) : named_.contains(pathInPackage(package, name));
 }
 
 void HYFileRepository::clipboardMayNeed(const QString& identifier) {

@@ -82,7 +82,9 @@ private:
     void moveTo(const QUrl& url);
     // Whether a document in that package names the copy, or the clipboard.
     bool mayOthersNeed(const QString& name, const QString& package) const;
-    bool isOnClipboard(const QString& name) const; // for whoever has the lock
+    // For whoever has the lock.
+    bool isOnClipboard(const QString& name) const;
+    bool isNamedAnywhere(const QString& name) const;
     Result<QString> workingFolder();
     // Null when no copy is to be looked for.
     Ref<HYFileReference> addStoredReference(const QVariantMap& stored, bool wasChosenHere);
@@ -96,8 +98,8 @@ private:
     // Held briefly, so that a lookup never waits for a disk.
     mutable std::mutex fileReferencesLock_;
     QHash<QString, Ref<HYFileReference>> fileReferences_;
-    QSet<QString> placed_, named_; // copies in packages: those that this show has put there, and that documents name
-    QSet<QString> onClipboard_;    // identifiers
+    QSet<QString> placed_, named_;    // copies in packages: those that this show has put there, and that documents name
+    QSet<QString> onClipboard_;       // identifiers
     QHash<QByteArray, Queue> queues_; // that copy
     std::atomic<bool> isClosed_ = false;
     QVariantMap leftCopies_;  // those of a recovery copy

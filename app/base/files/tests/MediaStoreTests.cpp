@@ -280,7 +280,8 @@ TEST_F(MediaStore, AFilmThatWasOnItsWayIntoTwoShowsGetsIntoBoth) {
     }
 }
 
-// Last week's show is open, gets a film, and is saved as tonight's. Its package keeps the film until it closes, for undo.
+// Last week's show is open, gets a film, and is saved as tonight's. Its package keeps the film until it closes, for
+// undo.
 TEST_F(MediaStore, WhatNoDocumentOfAPackageHasNamedLeavesItAtClosing) {
     const QUrl former = url("Former.hyshow"), next = url("Next.hyshow");
     Ref<HYFileReference> film;
@@ -293,7 +294,7 @@ TEST_F(MediaStore, WhatNoDocumentOfAPackageHasNamedLeavesItAtClosing) {
     const struct {
         const char* text;
         std::function<void()> before, after; // it is saved as another show
-        bool stays;
+        bool stays, isPlaced = true;
     } cases[] = {
         {"only the other show has it", nothing, nothing, false},
         {"a save elsewhere has failed", [&] { beginToSave(url("Failed.hyshow")); }, nothing, false},
@@ -303,8 +304,9 @@ TEST_F(MediaStore, WhatNoDocumentOfAPackageHasNamedLeavesItAtClosing) {
          [&] { write("Former.hyshow/Document.plist", "of " + film->identifier().toUtf8()); }, true},
         {"the document can't be read", nothing,
          [&] { EXPECT_TRUE(removeItem(folder.filePath("Former.hyshow/Document.plist"))); }, true},
-        {"the clipboard has it", nothing, [&] { (void)film->dictionaryRepresentationForPasteboard(); }, true}};
-    for (const auto& [text, before, after, stays] : cases) {
+        {"the clipboard has it", nothing, [&] { (void)film->dictionaryRepresentationForPasteboard(); }, true},
+        {"its disk was silent when the other show was saved", nothing, nothing, true, false}};
+    for (const auto& [text, before, after, stays, isPlaced] : cases) {
         SCOPED_TRACE(text);
         write("Former.hyshow/Document.plist", "no film");
         write("Former.hyshow/Files/another.mov");
@@ -314,6 +316,8 @@ TEST_F(MediaStore, WhatNoDocumentOfAPackageHasNamedLeavesItAtClosing) {
         before();
         auto copies = beginToSave(next);
         MediaProgress progress;
+        if (!isPlaced) copies.clear(); // the user is told
+        write("Next.hyshow/Document.plist", "of " + film->identifier().toUtf8());
         EXPECT_TRUE(placeMedia(copies, next.toLocalFile(), former.toLocalFile(), false, progress));
         store->documentWasSaved(next, copies);
         EXPECT_TRUE(QFileInfo::exists(pathIn(former, film)));
@@ -322,7 +326,7 @@ TEST_F(MediaStore, WhatNoDocumentOfAPackageHasNamedLeavesItAtClosing) {
         HYFileRepository::finishRemoving();
         EXPECT_EQ(QFileInfo::exists(pathIn(former, film)), stays);
         EXPECT_TRUE(QFileInfo::exists(former.toLocalFile() + "/Files/another.mov"));
-        EXPECT_EQ(readFile(pathIn(next, film)).valueOr({}), "the film");
+        EXPECT_EQ(readFile(pathIn(next, film)).valueOr({}), isPlaced ? "the film" : "");
         for (const QUrl& package : {former, next}) EXPECT_TRUE(removeItem(package.toLocalFile()));
     }
 }
