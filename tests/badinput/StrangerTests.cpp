@@ -115,18 +115,20 @@ namespace {
 class Watched {
 public:
     explicit Watched(const QString& folder) {
-        inotify_add_watch(descriptor_, folder.toLocal8Bit().constData(), IN_OPEN | IN_CREATE);
+        inotify_add_watch(descriptor_, folder.toLocal8Bit().constData(), IN_OPEN | IN_CREATE | IN_ACCESS);
     }
     ~Watched() { close(descriptor_); }
     bool wasTouched() const { return !touched().isEmpty(); }
-    // The names of what was opened since the last call; empty for the folder itself.
+    // The names of what was opened since the last call; empty for the folder itself. A folder counts once it is listed:
+    // who asks how much room there is may open it, too.
     QStringList touched() const {
         QStringList names;
         alignas(inotify_event) char events[4096];
         for (ssize_t count; (count = read(descriptor_, events, sizeof events)) > 0;)
             for (const char* next = events; next < events + count;) {
                 const auto* event = reinterpret_cast<const inotify_event*>(next);
-                names.append(QString::fromUtf8(event->len ? event->name : ""));
+                const bool isJustOpened = event->mask & IN_ISDIR && event->mask & IN_OPEN;
+                if (!isJustOpened) names.append(QString::fromUtf8(event->len ? event->name : ""));
                 next += sizeof *event + event->len;
             }
         return names;
