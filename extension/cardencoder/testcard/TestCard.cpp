@@ -328,6 +328,11 @@ extern "C" VAStatus NAME_OF(VA_MAJOR_VERSION, VA_MINOR_VERSION)(VADriverContextP
     calls.vaCreateBuffer = makeBuffer;
     calls.vaBufferSetNumElements = [](VADriverContextP, VABufferID, unsigned) { return VA_STATUS_SUCCESS; };
     calls.vaMapBuffer = mapBuffer;
+#if VA_CHECK_VERSION(1, 21, 0)
+    calls.vaMapBuffer2 = [](VADriverContextP context, VABufferID id, void** bytes, uint32_t) {
+        return mapBuffer(context, id, bytes);
+    };
+#endif
     calls.vaUnmapBuffer = [](VADriverContextP, VABufferID) { return VA_STATUS_SUCCESS; };
     calls.vaDestroyBuffer = drop;
     calls.vaBeginPicture = beginPicture;
