@@ -26,7 +26,8 @@ void CaptureRun::repeat(const Attempt& attempt) {
         const auto result = attempt(*this);
         if (result) continue;
         const bool isFinal = isFault(result.error(), CaptureFault::Refused);
-        if (!std::exchange(isInOutage_, true) || isFinal) report(result.error());
+        const QString reason = result.error().localizedDescription();
+        if (std::exchange(outage_, reason) != reason || isFinal) report(result.error());
         if (isFinal) return;
         if (!hasDelivered_) alarm_.wait(-1, RetryInterval); // else it mostly works again at once
     }
@@ -40,7 +41,7 @@ bool CaptureRun::waitForTick(Seconds interval) {
 
 void CaptureRun::deliver(PixelBufferRef picture, uint64_t time, MediaTime duration) {
     if (!picture) return;
-    isInOutage_ = false;
+    outage_.clear();
     hasDelivered_ = true;
     SampleBufferRef sample = SampleBuffer::video(std::move(picture), {duration, MediaTime::fromNanoseconds(time)});
     std::unique_lock lock(mutex_);

@@ -44,7 +44,8 @@ private:
     SampleBufferRef waiting_, dropped_;
 
     // The stream's thread alone.
-    bool isInOutage_ = false, hadBrokenPicture_ = false, hasDelivered_ = false;
+    bool hadBrokenPicture_ = false, hasDelivered_ = false;
+    QString outage_; // why nothing comes, as it was told last
     Clock::time_point tick_;
 };
 

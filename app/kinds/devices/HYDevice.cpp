@@ -276,7 +276,7 @@ void HYDevice::captureDeviceDidFail(NMMCaptureDevice&, const QString& reason) {
 }
 
 void HYDevice::reportFailure(const QString& reason) {
-    if (!failure().isEmpty()) return;
+    if (failure() == reason) return;
     failure = reason;
     velaLog(LogDevices, 1, QStringLiteral("Can't capture from %1 (%2): %3").arg(name(), deviceIdentifier(), reason));
 }

@@ -20,7 +20,8 @@ public:
     // Called on the queue that was given for the buffer's media type. Only late pictures are dropped.
     virtual void captureDeviceDidOutputSampleBuffer(NMMCaptureDevice& device, const SampleBufferRef& buffer) = 0;
     virtual void captureDeviceDidDropSampleBuffer(NMMCaptureDevice& device, const SampleBufferRef& buffer) = 0;
-    // The rest on any thread. A failure is logged once and warned of, until the next picture comes.
+    // The rest on any thread. A failure is logged and warned of, until another takes its place or the next picture
+    // comes.
     virtual void captureDeviceDidFail(NMMCaptureDevice& device, const QString& reason) = 0;
     virtual void captureDeviceDidOutputMetadata(NMMCaptureDevice& device, const QVariantMap& metadata) = 0;
     virtual void captureDeviceDidUpdatePTZValues(NMMCaptureDevice& device, const QVariantMap& values) = 0;

@@ -58,8 +58,12 @@ TEST_F(DeviceSources, CamerasThatReturnGoOnAsTheyWereSet) {
     EXPECT_TRUE(shows(*source, {480, 240}));
     EXPECT_EQ(source->videoDevice(), device);
 
-    camera->setFault(CaptureFault::Busy);
-    EXPECT_TRUE(eventually([&] { return !source->troubles->isEmpty(); }));
+    for (const auto fault : {CaptureFault::Busy, CaptureFault::Failed}) { // one reason may follow another
+        camera->setFault(fault);
+        const QString number = QString::number(int(fault));
+        EXPECT_TRUE(eventually([&] { return source->troubles->gravest().text.contains("fault " + number); }))
+            << int(fault);
+    }
     camera->setFault(std::nullopt);
     EXPECT_TRUE(eventually([&] { return source->troubles->isEmpty(); }));
 }
