@@ -2,7 +2,6 @@
 
 #include "app/core/audio/graph/AudioLog.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
-#include "app/core/audio/units/AudioUnitParameterView.h"
 #include "app/core/audio/units/HYAudioUnit.h"
 #include "platform/object/NotificationCenter.h"
 
@@ -95,10 +94,6 @@ AudioStatus HYDeviceAudioSourceEffectsSubgraph::setDynamicsUnitParameters(const 
         status = logAudioError(dynamics_->setParameter({id}, value), Parameters[id].message);
     }
     return status;
-}
-
-QWidget* HYDeviceAudioSourceEffectsSubgraph::dynamicsUnitViewWithSize(const QSize& size) const {
-    return new AudioUnitParameterView([unit = dynamics_] { return unit; }, size);
 }
 
 AudioStatus HYDeviceAudioSourceEffectsSubgraph::removeFromMasterGraph() {

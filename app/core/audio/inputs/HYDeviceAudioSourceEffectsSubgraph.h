@@ -2,9 +2,6 @@
 
 #include "app/core/audio/inputs/HYAudioSubgraph.h"
 
-class QSize;
-class QWidget;
-
 namespace vela {
 
 class HYAudioGraph;
@@ -26,8 +23,6 @@ public:
     // "dynamicsThreshold", "dynamicsHeadroom" and so on, all numbers. Setting writes 0 for those that are missing.
     QVariantMap dynamicsUnitParameters() const;
     AudioStatus setDynamicsUnitParameters(const QVariantMap& parameters);
-    // A view of the same; the caller's. Main thread.
-    QWidget* dynamicsUnitViewWithSize(const QSize& size) const;
 
     const std::shared_ptr<AudioUnit>& delayUnit() const { return delay_; }
     const std::shared_ptr<AudioUnit>& dynamicsUnit() const { return dynamics_; }

@@ -1,6 +1,7 @@
 #include "Show.h"
 #include "app/core/audio/inputs/HYDeviceAudioSourceEffectsSubgraph.h"
 #include "app/core/audio/inputs/HYMovieSourceAudioSubgraph.h"
+#include "app/core/audio/units/AudioUnitParameterView.h"
 
 #include <QSlider>
 
@@ -396,8 +397,7 @@ TEST(Effects, KeepTheirSettings) {
     EXPECT_EQ(other->delayTime(), 0);
     other->configureSubgraphWithSettings(effects->subgraphSettingsDictionaryRepresentation());
     EXPECT_EQ(other->subgraphSettingsDictionaryRepresentation(), effects->subgraphSettingsDictionaryRepresentation());
-    const std::unique_ptr<QWidget> view(effects->dynamicsUnitViewWithSize({150, 150}));
-    EXPECT_EQ(view->findChildren<QSlider*>().size(), 7);
+    EXPECT_EQ(AudioUnitParameterView([&] { return effects->dynamicsUnit(); }).findChildren<QSlider*>().size(), 7);
     effects->removeFromMasterGraph();
     other->removeFromMasterGraph();
     EXPECT_EQ(engine->audioGraph()->nodes().size(), nodes);

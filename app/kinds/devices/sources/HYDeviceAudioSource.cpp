@@ -7,6 +7,7 @@
 #include "app/core/audio/graph/SourceConnections.h"
 #include "app/core/audio/inputs/HYAudioInputSubgraph.h"
 #include "app/core/audio/inputs/HYDeviceAudioSourceEffectsSubgraph.h"
+#include "app/core/audio/units/AudioUnitParameterView.h"
 #include "app/core/sources/SourceKind.h"
 #include "app/kinds/devices/DeviceTitles.h"
 #include "app/kinds/devices/HYDeviceManager.h"
@@ -261,8 +262,12 @@ void HYDeviceAudioSource::dynamicsDidChangeInMixer() {
 }
 
 QWidget* HYDeviceAudioSource::dynamicsSettingsView() const {
-    const auto chain = effects();
-    return chain ? chain->dynamicsUnitViewWithSize({150, 150}) : nullptr;
+    if (!effects()) return nullptr;
+    return new AudioUnitParameterView([weak = weakOf(this)]() -> std::shared_ptr<AudioUnit> {
+        const auto self = weak.lock();
+        const auto chain = self ? self->effects() : nullptr;
+        return chain ? chain->dynamicsUnit() : nullptr;
+    });
 }
 
 void HYDeviceAudioSource::takeOverDynamicsParameters() {

@@ -7,6 +7,7 @@
 #include "platform/ui/TextField.h"
 #include "platform/ui/Views.h"
 
+#include <QSlider>
 #include <QTest>
 
 namespace vela::testing {
@@ -75,6 +76,19 @@ TEST_F(DeviceViews, WhatIsChosenForACameraIsThereAfterARelaunch) {
     EXPECT_EQ(again->activeFormat().subtype, CameraFormat::MotionJPEG);
     EXPECT_EQ(again->activeVideoMinFrameDuration(), MediaTime(1, 60));
     EXPECT_EQ(again->focusMode(), ModeLocked);
+}
+
+TEST_F(DeviceViews, ACompressorWorksAfterTheEngineWasRebuilt) {
+    plugMicrophone("mic");
+    const auto source = addAudio();
+    const std::unique_ptr<QWidget> view(source->dynamicsSettingsView());
+    ASSERT_TRUE(view);
+    auto* threshold = view->findChild<QSlider*>();
+    threshold->setValue(threshold->maximum());
+    show->audioMixer->rebuildAudiograph(); // as for another buffer size
+    threshold->setValue(0);
+    source->takeOverDynamicsParameters();
+    EXPECT_EQ(source->dynamicsParameters()["dynamicsThreshold"].toDouble(), -40);
 }
 
 TEST_F(DeviceViews, SteerACamera) {
