@@ -316,12 +316,20 @@ void HYDevice::loadSettings(NMMCaptureDevice& device) const {
     device.loadSettings(ofShow.isEmpty() ? defaultsFor(device).value(HYDeviceSettingsKey).toMap() : ofShow);
 }
 
+// A show that is being read shows nothing yet, though it may have live layers and takes the place of another.
+bool HYDevice::isSeen() const {
+    return std::ranges::any_of(videoDelegates_.all(), [](const auto& consumer) {
+        const auto source = std::dynamic_pointer_cast<HYSource>(consumer);
+        const auto show = source ? source->show() : nullptr;
+        return !show || !show->documentIsOpening();
+    });
+}
+
 // A card's sound stops for a moment when its pictures change.
 void HYDevice::loadSettingsAtRest() const {
     video_.queue.async([self = refOf(this)] {
         const bool isHeard = self->type() == HYDeviceType::DeckLink && !self->shows(true).isEmpty();
-        if (self->connected() && self->videoDelegates_.isEmpty() && !isHeard)
-            self->loadSettings(*self->captureDevice());
+        if (self->connected() && !self->isSeen() && !isHeard) self->loadSettings(*self->captureDevice());
     });
 }
 

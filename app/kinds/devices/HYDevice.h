@@ -139,6 +139,7 @@ private:
     // As the leader has set it, or else as this user had it last.
     void loadSettings(NMMCaptureDevice& device) const;
     void loadSettingsAtRest() const;
+    bool isSeen() const;
     void reportFailure(const QString& reason);
     QString textOfTrouble() const;
 

@@ -59,6 +59,12 @@ struct OpenShow {
     }
     void perform(const QString& verb, const QString& mode) {
         if (verb == "opens") open(mode);
+        if (verb == "reads") { // with a live layer
+            show->documentIsOpening = true;
+            open(mode);
+            source->activateForRenderingTarget(HYRenderingTargetProgram);
+        }
+        if (verb == "runs") show->documentIsOpening = false;
         if (verb == "sets") source->updateWithAPIData({{"exposure-mode", mode}});
         if (verb == "shows") source->activateForRenderingTarget(HYRenderingTargetPreview);
         if (verb == "hides") source->deactivateForRenderingTarget(HYRenderingTargetPreview);
@@ -109,6 +115,8 @@ TEST_F(DevicesTest, EachShowKeepsItsSettingsOfACamera) {
          "auto"},
         {"another camera was chosen, and undone", "A opens locked, A sets auto, A errs, A undoes", "auto", "auto", "-"},
         {"reverted", "A opens locked, A sets auto, B opens locked, A closes", "locked", "-", "locked"},
+        {"reverted while it is shown", "A opens locked, A shows, A sets auto, B reads locked, A closes, B runs",
+         "locked", "-", "locked"},
         {"chosen by the second", "A opens locked, B opens", "locked", "locked", "locked"},
     };
     for (const auto& [what, steps, camera, savedByA, savedByB] : cases) {
