@@ -189,9 +189,10 @@ HYFileReference::Place HYFileReference::find(Seconds patience, const std::functi
 }
 
 HYFileStatus HYFileReference::checkFileStatus(Seconds patience) {
-    return take(find(patience, [weak = weakOf(this)](const Place& place) {
+    return take(find(patience, [weak = weakOf(this), expected = expectedPlace()](const Place& place) {
         const auto self = weak.lock();
-        if (self && self->fileStatus() == HYFileStatusSilent && self->fileURL() == place.url) self->take(place);
+        const bool isSilent = self && self->fileStatus() == HYFileStatusSilent && self->fileURL() == place.url;
+        if (isSilent && self->expectedPlace() == expected) self->take(place); // else it was asked again
     }));
 }
 
