@@ -44,7 +44,8 @@ void SilentVolume::pullOut() {
 }
 
 void SilentVolume::stop() const {
-    ::kill(pid_t(server_.processId()), SIGSTOP);
+    if (server_.state() == QProcess::Running)
+        ::kill(pid_t(server_.processId()), SIGSTOP); // else it would stop the test
 }
 
 void SilentVolume::goOn() const {
