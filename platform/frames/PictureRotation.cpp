@@ -1,5 +1,7 @@
 #include "platform/frames/PictureRotation.h"
 
+#include "platform/threads/ParallelFor.h"
+
 #include <QTransform>
 #include <algorithm>
 #include <cmath>
@@ -37,7 +39,8 @@ PixelBufferRef rotatePixelBuffer(const PixelBufferRef& picture, VideoOrientation
     const bool isClockwise = orientation == VideoOrientation::QuarterClockwise;
     // In tiles, so that the column of one picture and the row of the other both stay in the cache.
     constexpr int tile = 32;
-    for (int top = 0; top < height; top += tile)
+    parallelFor((height + tile - 1) / tile, [&](int band) {
+        const int top = band * tile;
         for (int left = 0; left < width; left += tile)
             for (int y = top; y < std::min(top + tile, height); ++y) {
                 const auto* from = reinterpret_cast<const uint32_t*>(picture->row(y));
@@ -47,6 +50,7 @@ PixelBufferRef rotatePixelBuffer(const PixelBufferRef& picture, VideoOrientation
                     reinterpret_cast<uint32_t*>(turned->row(row))[column] = from[x];
                 }
             }
+    });
     turned->attachments = picture->attachments;
     if (!isHalf) {
         turned->attachments.pixelAspect.transpose();
