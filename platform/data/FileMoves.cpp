@@ -232,12 +232,17 @@ fs::path exchange(const fs::path& path, const fs::path& source) {
     return {};
 }
 
-// Else a power failure could leave empty files under the new name.
-void synchronizeTree(const fs::path& path) {
+// Writes a whole tree through to the disk, else a power failure could leave empty files under the new name. False with
+// errno set when something was lost, as on a share that is full and tells so only now.
+bool bringToDisk(const fs::path& path) {
+    const auto flush = [](const fs::path& place) {
+        FileDescriptor item(::open(place.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
+        return item < 0 || ::fsync(item) == 0 || (errno != EIO && errno != ENOSPC && errno != EDQUOT);
+    };
     std::error_code error;
     for (fs::recursive_directory_iterator entry(path, error), end; !error && entry != end; entry.increment(error))
-        synchronizeItem(entry->path().c_str());
-    synchronizeItem(path.c_str());
+        if (!flush(entry->path())) return false;
+    return flush(path);
 }
 
 } // namespace
@@ -246,7 +251,7 @@ Result<void> replaceItem(const QString& path, const QString& replacement) {
     const fs::path target = absolutePath(path), source = absolutePath(replacement);
     std::error_code error;
     if (!fs::exists(fs::symlink_status(source, error))) return posixError(ENOENT, replacement);
-    synchronizeTree(source);
+    if (!bringToDisk(source)) return posixError(errno, path);
 
     fs::path old = exchange(target, source);
     if (old.empty() && errno == EXDEV) {

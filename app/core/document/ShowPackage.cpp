@@ -7,6 +7,7 @@
 #include "app/core/sources/templates/HYAnimationTemplateRepository.h"
 #include "libs/foundation/BundleInformation.h"
 #include "platform/data/Bundle.h"
+#include "platform/data/FileDescriptor.h"
 #include "platform/data/Files.h"
 #include "platform/data/PropertyList.h"
 #include "platform/object/Try.h"
@@ -22,6 +23,7 @@
 #include <QSysInfo>
 #include <QThread>
 #include <cerrno>
+#include <fcntl.h>
 #include <filesystem>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -34,6 +36,18 @@ Result<void> makeFolder(const QString& path) {
     std::error_code error;
     std::filesystem::create_directories(QFile::encodeName(path).toStdString(), error);
     return error ? posixError(error.value(), path) : Result<void>();
+}
+
+// Into a package that nobody sees yet: `replaceItem` brings it to the disk, all at once.
+Result<void> writeNew(const QString& path, const QByteArray& data) {
+    FileDescriptor file(::open(QFile::encodeName(path).constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+    const bool isWritten = file >= 0 && file.write(data.constData(), data.size()) && file.close();
+    return isWritten ? Result<void>() : posixError(errno, path);
+}
+
+Result<void> writeNew(const QString& path, const QVariantMap& root, PropertyListFormat format) {
+    TRY(const QByteArray data, writePropertyList(root, format));
+    return writeNew(path, data);
 }
 
 QVariantMap versions() {
@@ -131,10 +145,10 @@ Result<void> ShowPackage::writeBasicBundle(const PixelBufferRef& latestFrame) co
     if (QFileInfo::exists(path_)) return posixError(EEXIST, path_);
     const QString contents = path_ + "/Contents";
     Result<void> done = makeFolder(contents);
-    if (done) done = writePropertyListFile(contents + "/Info.plist", information(), PropertyListFormat::Xml);
-    if (done) done = writeFileAtomically(contents + "/PkgInfo", "VELAShow");
+    if (done) done = writeNew(contents + "/Info.plist", information(), PropertyListFormat::Xml);
+    if (done) done = writeNew(contents + "/PkgInfo", "VELAShow");
     if (done) done = writeQuickLookFiles(latestFrame);
-    if (done) done = writePropertyListFile(formatPath(), versionsAndMachine(), PropertyListFormat::Xml);
+    if (done) done = writeNew(formatPath(), versionsAndMachine(), PropertyListFormat::Xml);
     for (const Compositions& kind : compositionKinds())
         if (done) done = makeFolder(path_ + '/' + kind.folder);
     return done;
@@ -146,7 +160,7 @@ Result<void> ShowPackage::writeQuickLookFiles(const PixelBufferRef& frame) const
     TRY(makeFolder(folder));
     const QByteArray preview = previewOf(frame);
     if (preview.isEmpty()) return {};
-    if (const auto written = writeFileAtomically(folder + "/Preview.jpg", preview); !written)
+    if (const auto written = writeNew(folder + "/Preview.jpg", preview); !written)
         velaLog(LogSaving, 2, "failed to write quicklook preview because " + written.error().localizedDescription());
     return {};
 }
@@ -162,7 +176,7 @@ Result<void> ShowPackage::writeCompositions(const Compositions& kind, const Show
     for (const auto& kept : contents.unreadableCompositions) {
         const QString path = path_ + '/' + kind.folder + '/' + kept.entry.value("filename").toString();
         if (kept.key != kind.key || QFileInfo::exists(path)) continue; // it has been installed meanwhile
-        TRY(writeFileAtomically(path, kept.file));
+        TRY(writeNew(path, kept.file));
         entries.append(kept.entry);
     }
     document.insert(kind.key, entries);
@@ -186,7 +200,7 @@ Result<QByteArray> ShowPackage::store(ShowContents& contents, MediaProgress& pro
         QVariantMap document = contents.propertyList;
         TRY(fresh.writeBasicBundle(contents.latestFrame));
         for (const Compositions& kind : compositionKinds()) TRY(fresh.writeCompositions(kind, contents, document));
-        TRY(writePropertyListFile(fresh.documentPath(), document));
+        TRY(writeNew(fresh.documentPath(), document, PropertyListFormat::Binary));
         stored = fresh.fingerprint();
         TRY(lost, placeMedia(contents.media, fresh.path(), contents.formerPackage, staysInPlace, progress));
         return findReplacedShow();
