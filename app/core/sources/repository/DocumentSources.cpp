@@ -78,7 +78,6 @@ Ref<HYSource> DocumentSources::placeholderSourceForLetter(const QString& letter)
                             : nullptr;
     if (!source) return nullptr;
     source->hideFromSourceRepository = true;
-    source->isApplicationProvided = true; // whoever only looks at the multiview has changed nothing
     source->composition()->setValue(index, HYPlaceholderLetterInputKey);
     show_.sourceRepository->insertSource(source);
     return source;
