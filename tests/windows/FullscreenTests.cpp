@@ -192,8 +192,10 @@ TEST_F(Fullscreen, AWindowThatMakesRoomKeepsItsMenuBarWithinReach) {
             const QRect top(desk.mapToGlobal(QPoint()), QSize(desk.width(), 24));
             return QRect(800, 0, 480, 400).contains(top) && desk.isMaximized() == isMaximized;
         };
-        EXPECT_TRUE(spinUntil(isWithinReach, 10000)) << desk.x() << ", " << desk.y() << ", " << desk.width();
-        EXPECT_FALSE(spinUntil([&] { return !isWithinReach(); }, 1000));
+        // The window manager may take several steps.
+        EXPECT_TRUE(
+            spinUntil([&] { return isWithinReach() && !spinUntil([&] { return !isWithinReach(); }, 1000); }, 10000))
+            << desk.x() << ", " << desk.y() << ", " << desk.width();
         output->stop();
     }
 }

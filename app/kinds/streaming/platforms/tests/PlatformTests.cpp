@@ -485,7 +485,7 @@ TEST_F(Platforms, WhoClosesTheShowCanStillEndItsBroadcast) {
     auto account = signIn(youtube);
     auto service = make<HYYouTubeStreamingService>(account);
     const Weak<HYYouTubeStreamingService> present = service;
-    settle();
+    ASSERT_TRUE(spinUntil([&] { return !service->loading() && !service->broadcasts().isEmpty(); }, 60000));
     service->selectedBroadcast = service->broadcasts.at(0);
     ASSERT_TRUE(prepare(service));
     service->streaming = true;
