@@ -27,7 +27,7 @@ private:
         FormRow& deviceRow = form.row("Device:", device_ = popUp("deviceUID", "changeDevice:"));
         form.row("Left channel:", left_ = popUp("leftChannel", "changeChannels:"));
         form.row("Right channel:", right_ = popUp("rightChannel", "changeChannels:"));
-        form.slider("Volume:", "volume", 0, 1).toolTip("Of the whole device");
+        form.slider("Volume:", "volume", 0, 1);
         for (const char* key : {"deviceUID", "outputDevice", "leftChannel", "rightChannel"})
             deviceRow.follow(key, [this](const QVariant&) { updateMenus(); });
         form.gap();

@@ -13,17 +13,6 @@ namespace {
 
 constexpr size_t MostMixes = 128;
 
-// Each mix is heard on the channels that it plays on now.
-AudioStatus setCrosspointVolumes(AudioUnit& matrix, const OutputRouting& routing) {
-    const AudioParameterGroup together(matrix);
-    const auto channels = uint32_t(routing.inputChannelMap().size());
-    AudioStatus status = AudioOk;
-    for (uint32_t to = 0; to < channels; ++to)
-        for (uint32_t from = 0; from < channels && !status; ++from)
-            status = HYAudioUnitSetCrosspointVolume(matrix, from, to, routing.crosspointVolume(int(from), int(to)));
-    return status;
-}
-
 // Whether every mix that is in both has the same place in them.
 bool keepsPlaces(const OutputRouting& before, const OutputRouting& now) {
     const QList<int>&old = before.inputChannelMap(), &slots = now.inputChannelMap();
@@ -104,6 +93,12 @@ void HYAudioOutputDevice::setVolume(float volume) {
     if (chain_.output)
         logAudioError(chain_.output->setParameter({AudioDeviceVolume}, volume_),
                       "ERROR setting output device volume: %1");
+}
+
+void HYAudioOutputDevice::setMixVolume(uint32_t mix, float volume) {
+    std::lock_guard lock(connectionLock_);
+    mixVolumes_[int(mix)] = std::clamp(volume, 0.0f, 1.0f);
+    if (chain_.matrix) setCrosspointVolumes(*chain_.matrix, routing_);
 }
 
 bool HYAudioOutputDevice::toggleMute() {
@@ -297,6 +292,21 @@ AudioStatus HYAudioOutputDevice::createMatrixMixer(Chain& chain, const OutputRou
         matrix.setParameter({AudioMixerVolume, AudioScope::Output, to}, 1);
     }
     return setCrosspointVolumes(matrix, routing);
+}
+
+// Each mix is heard on the channels that it plays on now.
+AudioStatus HYAudioOutputDevice::setCrosspointVolumes(AudioUnit& matrix, const OutputRouting& routing) const {
+    const AudioParameterGroup together(matrix);
+    const QList<int>& mixes = routing.inputChannelMap();
+    AudioStatus status = AudioOk;
+    for (int from = 0; from < mixes.size(); ++from) {
+        const auto set = mixVolumes_.find(mixes[from]);
+        const float volume = set == mixVolumes_.end() ? 1 : set->second;
+        for (int to = 0; to < mixes.size() && !status; ++to)
+            status = HYAudioUnitSetCrosspointVolume(matrix, uint32_t(from), uint32_t(to),
+                                                    volume * routing.crosspointVolume(from, to));
+    }
+    return status;
 }
 
 AudioStatus HYAudioOutputDevice::startAudioUnit(Chain& chain, const OutputRouting& routing, uint32_t channels,

@@ -41,6 +41,8 @@ public:
 
     virtual float volume() const { return 0; } // to 1
     virtual void setVolume(float) {}
+    // How loud a mix is on it, also one that is yet to be connected. To 1.
+    virtual void setMixVolume(uint32_t /*mix*/, float) {}
     // True when it is silent afterwards.
     virtual bool toggleMute() { return false; }
 

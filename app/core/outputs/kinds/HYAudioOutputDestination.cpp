@@ -62,9 +62,10 @@ const Fields& HYAudioOutputDestinationSettings::fields() const {
         {.key = "volume",
          .apiKey = "volume",
          .name = "Volume",
-         .description = "The volume of the whole device, up to 1.",
+         .description = "How loud the mix is on the device, up to 1.",
          .min = 0,
-         .max = 1}};
+         .max = 1,
+         .isStored = false}};
     return own;
 }
 
@@ -132,6 +133,7 @@ QStringList HYAudioOutputDestinationSettings::keyPathsAffecting(const QString& k
 QVariantMap HYAudioOutputDestinationSettings::dictionaryRepresentation() const {
     QVariantMap dictionary = HYWriterOutputDestinationSettings::dictionaryRepresentation();
     dictionary["channelMap"] = QVariantList{leftChannel(), rightChannel()};
+    if (volume() != 1) dictionary["volume"] = volume(); // shows without one stay as they are
     if (const auto device = outputDevice(); device && !deviceUID().isEmpty()) dictionary["deviceName"] = device->name();
     return dictionary;
 }
@@ -143,6 +145,7 @@ void HYAudioOutputDestinationSettings::restoreWithDictionary(const QVariantMap& 
         leftChannel = map[0].toInt();
         rightChannel = map[1].toInt();
     }
+    if (const auto stored = doubleValue(dictionary["volume"])) volume = std::clamp(*stored, 0.0, 1.0);
     const auto name = stringValue(dictionary["deviceName"]);
     if (name && std::dynamic_pointer_cast<HYAudioOutputTemplateDevice>(outputDevice()))
         outputDevice = make<HYAudioOutputTemplateDevice>(deviceUID(), *name);
@@ -191,14 +194,16 @@ void HYAudioOutputDestination::followChanges() {
         this, HYAudioDisconnectedOutputDeviceNotification, audioEngine().get(), [this](Notification& notice) {
             if (notice.userInfo.value("stopError").toInt() == stoppedByNewConfiguration) keepPlaying();
         }));
-    runTokens_.push_back(ownSettings()->volume.observe(this, [this](double) { applyVolume(); }));
+    runTokens_.push_back(ownSettings()->volume.observe(this, [this](double) {
+        if (route_) applyVolume(*route_);
+    }));
     retryTimer_ = Timer(Queue::main(), retryInterval, [weak = weakOf(this)] {
         if (const auto self = weak.lock()) self->keepPlaying();
     });
 }
 
-void HYAudioOutputDestination::applyVolume() const {
-    if (route_) route_->device->setVolume(float(ownSettings()->volume()));
+void HYAudioOutputDestination::applyVolume(const Route& route) const {
+    route.device->setMixVolume(route.mix, float(ownSettings()->volume()));
 }
 
 void HYAudioOutputDestination::keepPlaying() {
@@ -228,12 +233,12 @@ Result<void> HYAudioOutputDestination::connect() {
     }
     disconnect();
     if (wanted.mix == HYAudioNoMix) return {}; // silent until the user chooses again
+    applyVolume(wanted);                       // before anything is heard
     if (engine->outputs()->connectMix(wanted.mix, wanted.device, wanted.channelMap) != AudioOk)
         return Error::describing(HYOutputDestinationError::domain, HYOutputDestinationError::DeviceUnavailable,
                                  "The device does not play on these channels.",
                                  "Choose channels that it has and that no other output uses.");
     route_ = wanted;
-    applyVolume();
     return {};
 }
 

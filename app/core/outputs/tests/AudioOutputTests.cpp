@@ -104,7 +104,9 @@ TEST_F(AudioOutputs, PlayOnTheChosenChannelsAndLeaveThoseOfOthersAlone) {
     EXPECT_TRUE(plays("nowhere", 0.125f, 0.25f));
     output->settings->setValueForKey("volume", 0.5);
     EXPECT_TRUE(plays("nowhere", 0.0625f, 0.125f));
+    EXPECT_EQ(manager->duplicateOutputDestination(output)->settings->valueForKey("volume"), 0.5);
     output->settings->setValueForKey("volume", 1.0);
+    EXPECT_FALSE(output->settings->dictionaryRepresentation().contains("volume"));
 
     const auto second = add("nowhere");
     second->start();
@@ -124,6 +126,25 @@ TEST_F(AudioOutputs, PlayOnTheChosenChannelsAndLeaveThoseOfOthersAlone) {
     output->stop();
     second->start();
     EXPECT_TRUE(plays("nowhere", 0.125f, 0.25f));
+}
+
+// Headphones and loudspeakers at one interface.
+TEST_F(AudioOutputs, AreEachAsLoudAsTheyWereSet) {
+    control({"load-module", "module-null-sink", "sink_name=desk", "channels=4",
+             "channel_map=front-left,front-right,rear-left,rear-right"});
+    for (const QString side : {"front", "rear"}) {
+        control({"load-module", "module-remap-source", "master=desk.monitor", "source_name=" + side + ".monitor",
+                 "remix=no", "channels=2", "channel_map=front-left,front-right",
+                 "master_channel_map=" + side + "-left," + side + "-right"});
+        const auto output = add("desk");
+        const int first = side == "front" ? 0 : 2;
+        output->settings->updateWithApiRepresentation(
+            {{"left-channel", first}, {"right-channel", first + 1}, {"volume", first ? 0.5 : 1.0}});
+        ASSERT_TRUE(spinUntil([&] { return output->liveState() == HYLiveState::Preview; }, Patience));
+        output->start();
+    }
+    EXPECT_TRUE(plays("rear", 0.0625f, 0.125f));
+    EXPECT_TRUE(plays("front", 0.125f, 0.25f));
 }
 
 // As headsets are: both sides are heard on the only channel.
