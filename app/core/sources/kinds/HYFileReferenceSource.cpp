@@ -9,14 +9,11 @@
 #include "app/core/sources/kinds/RemoteFilePath.h"
 #include "libs/foundation/Paths.h"
 #include "platform/data/FileLooks.h"
-#include "platform/data/FileTypes.h"
 #include "platform/data/Files.h"
 #include "platform/data/Values.h"
 #include "platform/threads/Queue.h"
-#include "platform/ui/Desktop.h"
+#include "platform/ui/FileIcons.h"
 #include "platform/ui/Images.h"
-
-#include <QFileInfo>
 
 namespace vela {
 
@@ -92,15 +89,27 @@ QString HYFileReferenceSource::fileSizeDescriptionString() const {
 
 // ---- Icons
 
+// By its kind, which the disk may tell late: what is shown in the meantime stays.
 void HYFileReferenceSource::fileReferenceDidChange() {
     onMainQueue([this] {
         const auto file = fileReference();
-        const QIcon icon = file ? iconForFile(file->fileURL().toLocalFile()) : QIcon();
-        fileTypeIcon = icon;
-        bigPreviewIcon = icon;
-        sourceRepositoryIcon = icon.isNull() ? icon : imageByFittingInSize(icon, {39, 39});
-        if (file && typeConformsTo(typeIdentifierOfFile(file->fileURL().toLocalFile()), "public.audio"))
-            sourceRepositoryIcon = imageNamed("SpeakerActive"); // a sound has no picture to wait for
+        const QString path = file ? file->fileURL().toLocalFile() : QString();
+        const auto show = [weak = weakOf(this), file](const QMimeType& kind) {
+            const auto self = weak.lock();
+            const QIcon icon = iconForKind(kind);
+            if (!self || self->isCleanedUp() || self->fileReference() != file || icon.isNull()) return;
+            const bool isSound = kind.name().startsWith("audio/"); // which has no picture to wait for
+            const auto fill = [](Property<QIcon>& place, const QIcon& with) {
+                if (place().isNull()) place = with;
+            };
+            fill(self->fileTypeIcon, icon);
+            fill(self->bigPreviewIcon, icon);
+            fill(self->sourceRepositoryIcon,
+                 isSound ? imageNamed("SpeakerActive") : imageByFittingInSize(icon, {39, 39}));
+        };
+        for (auto* place : {&fileTypeIcon, &bigPreviewIcon, &sourceRepositoryIcon}) *place = QIcon();
+        const auto look = [path] { return kindOfFile(path); };
+        if (const auto kind = lookAtFile(path, Seconds(0), look, show)) show(*kind);
         layerSettingIcon = defaultLayerSettingIcon();
         updateQuicklookInformation();
     });

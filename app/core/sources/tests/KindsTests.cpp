@@ -513,9 +513,11 @@ TEST_F(Kinds, APictureFromAnotherDiskComesWhenThatAnswers) {
     const auto near = add<HYImageVideoSource>(writePicture("near.png", Qt::blue, {2500, 2000}));
     EXPECT_FALSE(source->bringFirstPicture());
     EXPECT_TRUE(spinUntil([&] { return !near->isMissing(); }, 60000)) << "it waits behind a disk that hangs";
+    EXPECT_TRUE(source->fileTypeIcon().isNull());
     volume.goOn();
     EXPECT_TRUE(spinUntil([&] { return source->bringFirstPicture(); }, 60000));
     EXPECT_EQ(colorOf(source->videoFrame()), Qt::red);
+    EXPECT_TRUE(spinUntil([&] { return !source->fileTypeIcon().isNull(); }, 60000));
 }
 
 TEST_F(Kinds, AmongManyPhotosOneHasFewerPixelsAndTheSamePlace) {

@@ -332,7 +332,8 @@ void HYMoviePlayerSource::didActivate() {
 void HYMoviePlayerSource::checkDisk() {
     requireCurrent(movieQueue_);
     const auto file = fileReference();
-    const bool isSilent = isReadyToPlay() ? hangs() : file && isSilentFile(file->fileURL().toLocalFile());
+    const bool isSilent =
+        isReadyToPlay() ? hangs() : file && silenceOfFile(file->fileURL().toLocalFile()) > playingPatience;
     troubles->tell("disk",
                    {.text = isSilent ? "The disk of the file doesn't answer." : "", .weight = Trouble::Weight::Error});
     if (isCleanedUp() || (!isSilent && !active())) watch_.cancel();

@@ -16,7 +16,6 @@
 #include "platform/ui/Alert.h"
 
 #include <QCoreApplication>
-#include <QFileInfo>
 #include <QSysInfo>
 #include <filesystem>
 #include <thread>
@@ -255,8 +254,9 @@ void HYRecordingManager::completeCutOffRecordings() {
 Result<void> HYRecordingManager::moveRecordingToTrash(const QUrl& url) {
     for (const QUrl& file : filesOf(url)) {
         const QString path = file.toLocalFile();
-        if (isSilentFile(path)) return diskError(ETIMEDOUT, path);
-        if (QFileInfo::exists(path))
+        const FilePresence presence = presenceOfFile(path, briefPatience, [](FilePresence) {});
+        if (presence == FilePresence::Silent) return diskError(ETIMEDOUT, path);
+        if (presence == FilePresence::There)
             if (auto moved = moveToTrash(path); !moved) return moved;
     }
     removeEntry(url);

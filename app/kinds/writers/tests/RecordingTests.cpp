@@ -419,6 +419,19 @@ TEST_F(Recording, BeginsInTheDefaultFolderWhenItsDiskFailsAsTheFileIsMade) {
     EXPECT_TRUE(output->troubles->callsForUser());
 }
 
+TEST_F(Recording, StaysInTheListWhenItsSilentDiskKeepsItFromTheTrash) {
+    const SilentVolume disk;
+    if (!disk.isMounted()) GTEST_SKIP() << "no such volumes here";
+    auto& recordings = HYRecordingManager::sharedManager();
+    const QUrl url = QUrl::fromLocalFile(disk.path("here"));
+    recordings.addEntry({{"URL", url}});
+    disk.stop();
+    EXPECT_EQ(recordings.moveRecordingToTrash(url).error().localizedDescription(),
+              "The disk of the file doesn't answer.");
+    EXPECT_TRUE(recordings.arrangedObjects().contains(url));
+    recordings.removeEntry(url);
+}
+
 TEST_F(Recording, AStopEndsTheWaitForADiskThatSleeps) {
     const SilentVolume disk;
     if (!disk.isMounted()) GTEST_SKIP() << "no such volumes here";

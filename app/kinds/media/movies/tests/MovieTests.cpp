@@ -508,5 +508,23 @@ TEST_F(Movie, AFilmWhoseVolumeHungOnAirGoesOnWithTheNextPicture) {
     EXPECT_TRUE(spinUntil([&] { return source->troubles->isEmpty(); }, 20000));
 }
 
+TEST_F(Movie, AShareThatAnswersSlowlyIsNoDiskThatHangs) {
+    const testing::SilentVolume share;
+    if (!share.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    ASSERT_TRUE(QFile::copy(film(), share.nearPath("film.mov")));
+    open(share.path("film.mov"), HYMoviePlaybackModePlayOnce);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows(0));
+    ASSERT_TRUE(shows(15, 15) && shows(29, 14) && shows(-1)) << "it has ended, and is not open";
+    const std::jthread line([&share](const std::stop_token& isOver) {
+        while (!isOver.stop_requested())
+            for (const bool answers : {false, true}) {
+                answers ? share.goOn() : share.stop();
+                std::this_thread::sleep_for(std::chrono::milliseconds(answers ? 50 : 400));
+            }
+    });
+    EXPECT_FALSE(spinUntil([&] { return !source->troubles->isEmpty(); }, 2500)) << "it is asked every second";
+}
+
 } // namespace
 } // namespace vela
