@@ -61,9 +61,11 @@ void HYSource::cycleWithLayerTime(double time, double frameDuration) {
 void HYSource::filterAgainIfDue(double standing, double frameDuration) {
     const auto reason = filterChain_->reasonToDraw(standing, frameDuration);
     if (reason == SourceFilters::Reason::None) return;
-    // Who waits for the first picture gets what was changed before. What only moves has no last one.
+    // Who waits for the first picture gets what was changed before. What moves has no last one, nor has a filter that
+    // draws with a camera.
     const auto* onDemand = dynamic_cast<const FirstPictureOnDemand*>(this);
-    const bool isAwaited = reason == SourceFilters::Reason::Change || !onDemand || !onDemand->holdsFirstPicture();
+    const bool isAwaited = !onDemand || !onDemand->holdsFirstPicture() ||
+                           (reason == SourceFilters::Reason::Change && !filterChain_->isUpToDate.exchange(true));
     VideoFrameRef frame;
     do { // a new one that comes meanwhile may have had to make room for this
         const uint64_t ticket = schedule_->drawTicket();

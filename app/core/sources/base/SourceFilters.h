@@ -58,6 +58,8 @@ public:
     // nothing moves.
     enum class Reason { None, Motion, Change };
     Reason reasonToDraw(double standing, double frameDuration) const;
+    // Since somebody began to wait for the first picture, it was drawn again with what had been changed before.
+    std::atomic<bool> isUpToDate = false;
     LayerClock clock; // of those who show the source: one of them asks for each frame
     // What is shown has not come this way.
     void forgetFrame();

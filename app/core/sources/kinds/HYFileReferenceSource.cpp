@@ -6,6 +6,7 @@
 #include "app/base/uikit/controls/images/ImageOperations.h"
 #include "app/core/rendering/templates/SavingDependencies.h"
 #include "app/core/show/Show.h"
+#include "app/core/sources/base/SourceFilters.h"
 #include "app/core/sources/kinds/RemoteFilePath.h"
 #include "libs/foundation/Paths.h"
 #include "platform/data/FileLooks.h"
@@ -135,6 +136,7 @@ bool HYFileReferenceSource::bringFirstPicture() {
 }
 
 void HYFileReferenceSource::holdFirstPicture(bool holds) {
+    if (holds) filterChain().isUpToDate = false;
     if (holds) return void(++holds_);
     // The preview may still be at the frame that the program has drawn before.
     if (const auto owner = show(); owner && holds_ == 1) clock_.skipTo(owner->masterRenderTime());

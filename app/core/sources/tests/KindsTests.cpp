@@ -368,6 +368,25 @@ TEST_F(Kinds, ASlowFilterThatMovesByItselfHoldsUpNoCut) {
     EXPECT_TRUE(AwaitedSource(photo).isReady()) << "it is on air already";
 }
 
+TEST_F(Kinds, ASlowFilterThatDrawsWithACameraHoldsUpNoCut) {
+    const auto photo = add<HYImageVideoSource>(writePicture("photo.png", Qt::darkRed));
+    const auto filter = make<HYFilter>(compositionOf({{"inputImage", "image"}, {videoInput, "image"}}));
+    photo->filterChain().addFilter(filter, 0);
+    const auto camera = make<ProbeSource>();
+    camera->hasPace = false;
+    camera->whenAsked = [] {
+        if (!isMainThread()) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    };
+    filter->setSource(camera, videoInput);
+    const std::jthread pictures([&camera](const std::stop_token& isOver) {
+        for (int number = 0; !isOver.stop_requested(); std::this_thread::sleep_for(std::chrono::milliseconds(10)))
+            camera->setVideoFrameAndApplyFilter(frameAt(0.01 * ++number));
+    });
+    ASSERT_TRUE(spinUntil([&] { return photo->bringFirstPicture(), filter->renderedOnce(); }, 20000));
+    const AwaitedSource coming(photo);
+    EXPECT_TRUE(spinUntil([&] { return coming.isReady(); }, 900));
+}
+
 TEST_F(Kinds, ACompositionRestartsWhenItGoesOnAirAndTellsItsOutputs) {
     const auto source =
         add<HYCompositionVideoSource>(writeComposition("a.qtz", {{"hyIn_Reset", "boolean", "wasReset"},
