@@ -44,10 +44,7 @@ PixelBufferRef withStraightAlpha(const PixelBufferRef& picture) {
 NMMOBDDLWriter::NMMOBDDLWriter(const Ref<DeckLinkDevice>& device)
     : QueuedWriter(QStringLiteral("NMMOBDDLWriter")), device_(device), settings_(device->playbackSettings()) {}
 
-NMMOBDDLWriter::~NMMOBDDLWriter() {
-    (void)device_->setPlaybackActiveVideoFormatDescription(nullptr);
-    (void)device_->setPlaybackActiveAudioFormatDescription(nullptr);
-}
+NMMOBDDLWriter::~NMMOBDDLWriter() = default;
 
 void NMMOBDDLWriter::open(CompletionHandler opened) {
     auto output = device_->openPlayback(settings_);

@@ -240,6 +240,8 @@ TEST_F(Playout, ANewOutputTakesTheFormatsWithWhichItsCardWasUsed) {
     outputOf(show)->start();
     ASSERT_TRUE(eventually([&] { return outputOf(show)->isLive(); }));
     outputOf(show)->stop();
+    ASSERT_TRUE(eventually([&] { return !outputOf(show)->isActive(); }));
+    ASSERT_TRUE(HYOutputDispatcher::waitUntilAllWritersAreClosed(Seconds(60)));
     show->outputDestinationManager->addOutputDestination(outputOf(show)->kind());
     endTurn();
     choose(viewFor(outputOf(show)->playoutSettings()), "selectDevice:", "Studio card");
