@@ -83,7 +83,8 @@ bool HYSource::bringFilteredPicture() {
 void HYSource::beginWithNewestPicture() {
     const VideoFrameRef newest = unfilteredVideoFrame();
     scheduleVideoFrame(filters.isEmpty() ? newest : nullptr);
-    if (newest && !filters.isEmpty()) setVideoFrameAndApplyFilter(newest);
+    // One that stands still is kept for a filter that is added later.
+    if (newest && (!filters.isEmpty() || !shouldUseFrameScheduler())) setVideoFrameAndApplyFilter(newest);
 }
 
 void HYSource::scheduleVideoFrame(const VideoFrameRef& frame) {
