@@ -20,7 +20,7 @@ TEST(ZoomSource, ShowsAPlaceholderAndKeepsWhatWasStored) {
     EXPECT_EQ(source->dictionaryRepresentation(), stored);
 
     source->setName("Grace");
-    stored["name"] = stored["nameFallback"] = "Grace";
+    stored["name"] = "Grace";
     EXPECT_EQ(source->dictionaryRepresentation(), stored);
     source->cleanup();
 }
