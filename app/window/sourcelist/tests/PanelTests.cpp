@@ -158,6 +158,12 @@ TEST_F(Panel, RowsGrowWithTheirFilters) {
 
 class Drops : public PanelTest {
 protected:
+    // What was dropped is still being copied. Without its file, which goes with the folder, the next test would be
+    // told.
+    ~Drops() override {
+        spinUntil([this] { return !show->fileRepository->isTakingCopies(); });
+    }
+
     // On the row, or in the gap above or below it.
     enum Where { Above = 1, On = 50, Below = 99 };
     bool drop(const QList<DragItem>& items, const Ref<Object>& target, Where where,
