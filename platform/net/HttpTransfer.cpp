@@ -1,6 +1,7 @@
 #include "platform/net/HttpTransfer.h"
 
 #include "platform/net/NetworkStatus.h"
+#include "platform/net/ThisMachine.h"
 
 #include <QCoreApplication>
 #include <curl/curl.h>
@@ -57,14 +58,18 @@ bool isFieldValue(const QByteArray& text) {
     return std::ranges::none_of(text, [](char c) { return c == '\r' || c == '\n' || c == '\0'; });
 }
 
-// A proxy would take these names for its own.
-bool isThisMachine(const QString& host) {
-    return host == u"localhost" || host == u"::1" || host.startsWith(QLatin1String("127."));
-}
-
 bool sameOrigin(const QUrl& a, const QUrl& b) {
     auto port = [](const QUrl& url) { return url.port(url.scheme() == u"https" ? 443 : 80); };
     return a.scheme() == b.scheme() && a.host() == b.host() && port(a) == port(b);
+}
+
+QUrl redirectionOf(const HttpAnswer& answer, const QUrl& url) {
+    return url.resolved(QUrl::fromEncoded(answer.headers.value("Location")));
+}
+
+// Programs of this machine do what one of their own asks, so no server elsewhere may have us ask them.
+bool leadsHere(const QUrl& from, const QUrl& to) {
+    return isThisMachine(to.host()) && !isThisMachine(from.host());
 }
 
 } // namespace
@@ -173,7 +178,7 @@ Error HttpTransfer::prepare() {
     curl_easy_setopt(curl_, CURLOPT_NOPROGRESS, 0L);
 
     curl_easy_setopt(curl_, CURLOPT_URL, url.toEncoded(QUrl::RemoveUserInfo | QUrl::RemoveFragment).constData());
-    if (isThisMachine(url.host())) curl_easy_setopt(curl_, CURLOPT_PROXY, "");
+    if (isThisMachine(url.host())) curl_easy_setopt(curl_, CURLOPT_PROXY, ""); // which would take it for its own
     if (!url.userName().isEmpty()) {
         curl_easy_setopt(curl_, CURLOPT_HTTPAUTH, CURLAUTH_BASIC | CURLAUTH_DIGEST);
         curl_easy_setopt(curl_, CURLOPT_USERNAME, url.userName(QUrl::FullyDecoded).toUtf8().constData());
@@ -240,7 +245,7 @@ bool HttpTransfer::isRedirect() const {
 
 void HttpTransfer::follow() {
     const int status = answer_.status;
-    QUrl target = request_.url.resolved(QUrl::fromEncoded(answer_.headers.value("Location")));
+    QUrl target = redirectionOf(answer_, request_.url);
     if (sameOrigin(target, request_.url)) {
         if (target.userInfo().isEmpty()) target.setUserInfo(request_.url.userInfo());
     } else {
@@ -266,6 +271,8 @@ bool HttpTransfer::finish(int curlCode) {
         end(errorFor(curlCode));
     else if (isRedirect() && redirects_ == MostRedirects)
         end(urlError(UrlErrorTooManyRedirects, request_.url));
+    else if (isRedirect() && leadsHere(request_.url, redirectionOf(answer_, request_.url)))
+        end(urlError(UrlErrorBadServerResponse, request_.url));
     else if (isRedirect()) {
         redirects_++;
         follow();

@@ -83,6 +83,26 @@ TEST(HttpClient, KeepsSecretsFromOtherHosts) {
     EXPECT_TRUE(headers.contains("x-plain"));
 }
 
+TEST(HttpClient, NoServerElsewhereRedirectsToThisMachine) {
+    const LocalServer here([](const Request&, Client& client) { client.answer(200, "here"); });
+    // A proxy plays the other servers.
+    const LocalServer elsewhere([&](const Request& request, Client& client) {
+        if (request.target == "http://b.test/there") return client.answer(200, "there");
+        const QByteArray port = QByteArray::number(here.port());
+        client.answer(302, {}, {"Location: " + QUrl(request.target).query().toUtf8().replace("PORT", port)});
+    });
+    qputenv("http_proxy", elsewhere.url().toUtf8());
+    const auto ask = [](const char* target) {
+        return sendRequestAndWait({.url = QUrl(QStringLiteral("http://a.test/?") + target)});
+    };
+    EXPECT_EQ(ask("http://b.test/there").valueOr({}).body, "there");
+    for (const char* target : {"http://127.0.0.1:PORT/", "http://localhost.:PORT/", "//2130706433:PORT/",
+                               "http://[::ffff:127.0.0.1]:PORT/", "http://b.test/?http://127.0.0.1:PORT/"})
+        EXPECT_EQ(ask(target).error().code(), UrlErrorBadServerResponse) << target;
+    qunsetenv("http_proxy");
+    EXPECT_TRUE(here.requests().isEmpty());
+}
+
 TEST(HttpClient, RepeatsARedirectedRequestAsItsStatusDemands) {
     struct {
         int status;
