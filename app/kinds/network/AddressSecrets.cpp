@@ -86,6 +86,13 @@ QString ownerOf(const SecretValue& value, const QString& text) {
     return value.option + ' ' + replacing(addresses(), input.match(text, value.end).captured(1), bare);
 }
 
+// For the place of the dots in an address. Unless they are encoded, some signs would end the secret there, and what
+// follows would be another server, another file to be written or another filter, which nobody has seen.
+QString withinAddress(QString secret, QStringView signs) {
+    for (const QChar sign : signs) secret.replace(sign, u'%' + QString::number(sign.unicode(), 16).toUpper());
+    return secret;
+}
+
 // `replace` gets the owner of each secret and its value, which is empty for an address without credentials.
 QString replacingSecrets(const QString& text,
                          const std::function<QString(const QString& owner, const QString& value)>& replace) {
@@ -99,10 +106,10 @@ QString replacingSecrets(const QString& text,
     withOptions += text.mid(done);
     return replacing(addresses(), withOptions, [&](const auto& address) {
         const QString owner = bare(address);
-        // A sign that ends the server's name would make one of what stands before the "@".
-        const QString credentials = replace(owner, address.captured(2)).replace('?', "%3F").replace('#', "%23");
+        const QString credentials = withinAddress(replace(owner, address.captured(2)), uR"(?#|,;[]\)");
         const QString rest = replacing(secretsInQuery(), address.captured(3), [&](const auto& secret) {
-            return secret.captured(1) + replace(secret.captured(1) + owner, secret.captured(2));
+            return secret.captured(1) +
+                   withinAddress(replace(secret.captured(1) + owner, secret.captured(2)), uR"(:|,;[]\)");
         });
         return address.captured(1) + (credentials.isEmpty() ? QString() : credentials + u'@') + rest;
     });

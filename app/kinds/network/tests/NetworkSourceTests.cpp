@@ -272,6 +272,25 @@ TEST(AddressSecrets, NoFileIsHidden) {
     EXPECT_EQ(secrets.takeFrom("-y -re -key 'a b' -f hls -key b -i x"), "-y -re -key ••• -f hls -key ••• -i x");
 }
 
+// Nor what ffmpeg would take for another address, option, filter or argument.
+TEST(AddressSecrets, ASecretStaysOne) {
+    const struct {
+        const char *typed, *shown, *run;
+    } cases[] = {{"-f tee http://a.test/?key=b|[f=avi]/home/ada/notes.txt", "-f tee http://a.test/?key=•••",
+                  "-f tee http://a.test/?key=b%7C%5Bf=avi%5D/home/ada/notes.txt"},
+                 {"-vf metadata=print:ab://?key=c:file=/home/ada/notes.txt", "-vf metadata=print:ab://?key=•••",
+                  "-vf metadata=print:ab://?key=c%3Afile=/home/ada/notes.txt"},
+                 {"-vf null=ab://c,metadata=print:file=notes.txt;null@d", "-vf null=ab://d",
+                  "-vf null=ab://c%2Cmetadata=print:file=notes.txt%3Bnull@d"},
+                 {R"(http://a.test/?key=b\ -i /home/ada/notes.txt)", "http://a.test/?key=••• -i /home/ada/notes.txt",
+                  "http://a.test/?key=b%5C -i /home/ada/notes.txt"}};
+    for (const auto& [typed, shown, run] : cases) {
+        AddressSecrets secrets;
+        EXPECT_EQ(secrets.takeFrom(typed), shown);
+        EXPECT_EQ(secrets.putInto(shown), run);
+    }
+}
+
 // The user agrees to an address without its login.
 TEST(AddressSecrets, ALoginLeadsToNoOtherServer) {
     for (const char* typed : {"rtsp://ada:p?a#ss@camera.test/a", "rtsp://127.0.0.1:8989?@camera.test/a",
