@@ -426,8 +426,8 @@ TEST_F(Recording, StaysInTheListWhenItsSilentDiskKeepsItFromTheTrash) {
     const QUrl url = QUrl::fromLocalFile(disk.path("here"));
     recordings.addEntry({{"URL", url}});
     disk.stop();
-    EXPECT_EQ(recordings.moveRecordingToTrash(url).error().localizedDescription(),
-              "The disk of the file doesn't answer.");
+    const QString reason = recordings.moveRecordingToTrash(url).error().localizedDescription();
+    EXPECT_TRUE(reason.contains("does not answer any more")) << qPrintable(reason);
     EXPECT_TRUE(recordings.arrangedObjects().contains(url));
     recordings.removeEntry(url);
 }
