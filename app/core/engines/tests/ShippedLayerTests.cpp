@@ -304,6 +304,11 @@ TEST_F(ShippedLayers, ClearedCommentsStayAwayOnAirAndOff) {
     preview->switchPreview(nullptr);
     take(layer, second);
     EXPECT_EQ(play(30), nothing) << "cleared off air";
+
+    QVariantMap reopened = latestComments(comments);
+    reopened["Session"] = 2;
+    layer->setValue(reopened, HYProtocolInputLatestComments);
+    EXPECT_NE(play(30), nothing) << "where the clock is behind";
 }
 
 TEST_F(ShippedLayers, WhatTheUserAllowsIsCalledWhileItsLayerIsOnAir) {

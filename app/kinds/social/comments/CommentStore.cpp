@@ -170,7 +170,7 @@ QVariant CommentStore::valueFor(const QString& inputKey) const {
         latest.prepend(entry);
         if (latest.size() == mostListed) break;
     }
-    return QVariantMap{{"Latest", latest}, {"Total", total_}};
+    return QVariantMap{{"Latest", latest}, {"Total", total_}, {"Session", session_}};
 }
 
 void CommentStore::feedShow(const QString& inputKey) const {
