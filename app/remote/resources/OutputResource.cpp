@@ -1,4 +1,5 @@
 // Outputs, for remote control.
+#include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/document/HYDocument.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/outputs/HYWriterOutputDestination.h"
@@ -26,6 +27,7 @@ QVariantMap attributes(const ApiObject& object) {
     const auto settings = output->settings();
     QVariantMap attributes{{"title", output->title()},
                            {"output-destination-type", output->typeIdentifier()},
+                           {"icon", drawingOf(output->kind().iconType)},
                            {"live-state", liveStateText(output->liveState)},
                            {"is-ready", output->isReadyToGoLive()},
                            {"troubles", apiTroubles(*output->troubles())},

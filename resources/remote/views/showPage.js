@@ -48,13 +48,6 @@ function layerSetCard(connection, set) {
         stateButton('recall', set, 'Recall', () => connection.act(`${pathOf(set)}/recall`))));
 }
 
-function outputIcon(output) {
-    const type = output.attributes['output-destination-type'];
-    if (/stream/i.test(type)) return 'StreamIcon';
-    if (/fullscreen/i.test(type)) return 'FullscreenIcon';
-    return /record|image/i.test(type) ? 'RecordIcon' : 'PlayoutIcon';
-}
-
 function outputCard(connection, output) {
     const state = stateOf(output), name = nameOf(output);
     const stop = () => ask(`Stop “${name}”?`, 'It ends at once. The show goes on.', 'Stop', () => switchOff(connection, output));
@@ -62,7 +55,7 @@ function outputCard(connection, output) {
         ? stateButton('run', output, 'Stop', stop, {disabled: state === 'shutdown'})
         : stateButton('run', output, 'Start', () => switchOn(connection, output));
     return h('li.card', {key: output.id}, h('div.row', {},
-        icon(outputIcon(output)), names(name, [status(output), trouble(output)]), output.attributes['is-api-start-stoppable'] && button));
+        icon(output.attributes.icon), names(name, [status(output), trouble(output)]), output.attributes['is-api-start-stoppable'] && button));
 }
 
 function surfacesPane(connection, show) {

@@ -71,18 +71,22 @@ QIcon withBorder(const QIcon& image, double side, double border) {
     });
 }
 
-// A type that is not among the rows is the name of a drawing, which has no place for a number.
+// Null for a type that is the name of a drawing, which has no place for a number.
+const Row* rowOf(const QString& type) {
+    const auto* row = std::ranges::find_if(rows, [&](const Row& each) { return each.type == type; });
+    return row == std::end(rows) ? nullptr : row;
+}
+
 QIcon makeNumberedImage(std::optional<int> number, const QString& type, const QString& purpose) {
     const bool isMenu = purpose == HYImageLayerSettingPurpose, isTemplate = purpose == HYImageTemplatePurpose;
     if (!isMenu && !isTemplate && purpose != HYImageRepositoryPurpose) return {};
-    const auto* row = std::ranges::find_if(rows, [&](const Row& each) { return each.type == type; });
-    const bool isListed = row != std::end(rows);
-    const QString name = !isListed ? type : QString(isTemplate && row->templateImage ? row->templateImage : row->image);
+    const Row* row = rowOf(type);
+    const QString name = isTemplate && row && row->templateImage ? row->templateImage : drawingOf(type);
     const QIcon image = imageNamed(name, {}, iconColor());
     if (image.isNull()) return {};
     const QIcon prototype = isMenu ? imageByResizingToSize(image, {menuItemSide, menuItemSide})
                                    : withBorder(image, repositoryItemSide, repositoryBorder);
-    if (!isListed || !number || isTemplate) return prototype;
+    if (!row || !number || isTemplate) return prototype;
     const Place& place = isMenu ? row->menu : row->repository;
     const QColor color = place.isGrey ? QColor::fromRgbF(0.4f, 0.4f, 0.4f) : iconColor();
     return imageByAddingNumber(prototype, *number, {{place.x, place.y}, place.size, color, !isMenu});
@@ -92,6 +96,11 @@ QIcon makeNumberedImage(std::optional<int> number, const QString& type, const QS
 
 QColor iconColor() {
     return QColor::fromRgbF(0.9f, 0.9f, 0.9f);
+}
+
+QString drawingOf(const QString& type) {
+    const Row* row = rowOf(type);
+    return row ? QString(row->image) : type;
 }
 
 QIcon numberedImage(std::optional<int> number, const QString& type, const QString& purpose) {

@@ -49,6 +49,8 @@ inline const QString HYImageVirtualCameraOutputType = QStringLiteral("HYImageVir
 // The type is one of those above, or the name of a drawing in `resources/images`. Null for a type or purpose without an
 // icon. Sources without a number give none. Safe from any thread.
 QIcon numberedImage(std::optional<int> number, const QString& type, const QString& purpose);
+// The name of its drawing in lists, for who draws it elsewhere, such as phones.
+QString drawingOf(const QString& type);
 
 // Of the images of menu items, in points.
 inline constexpr QSizeF menuItemSize{16, 16};
