@@ -1,4 +1,5 @@
 #include "Received.h"
+#include "platform/capture/PointerShape.h"
 #include "platform/capture/SimulatedScreens.h"
 #include "platform/capture/portal/PortalScreens.h"
 #include "platform/capture/x11/X11Screens.h"
@@ -42,6 +43,20 @@ struct X11ScreensTest : ::testing::Test {
     std::shared_ptr<Screens> screens = std::make_shared<X11Screens>();
     Received received;
 };
+
+TEST_F(X11ScreensTest, ThePointersShapeFollowsWhatItIsOver) {
+    PlainWindow window("Links", Qt::white, {200, 150, 300, 200});
+    User::act({"mousemove", "300", "250"});
+    PointerShape shape;
+    EXPECT_TRUE(shape.image().isNull());
+    quint32 before = 0;
+    for (const auto each : {Qt::ArrowCursor, Qt::PointingHandCursor, Qt::IBeamCursor}) {
+        window.setCursor(each);
+        EXPECT_TRUE(testing::spinUntil([&] { return shape.update(), shape.serial() != before; }));
+        before = shape.serial();
+        EXPECT_TRUE(QRect(QPoint(), shape.image().size()).contains(shape.tip()));
+    }
+}
 
 TEST_F(X11ScreensTest, ShowsADisplayAnAreaOfItAndTheCursor) {
     const auto displays = screens->displays();

@@ -21,6 +21,7 @@ bool X11Cursor::update(const QRect& area) {
     if (place == place_ && cursor->cursor_serial == serial_) return false;
     const auto* pixels = reinterpret_cast<const uchar*>(xcb_xfixes_get_cursor_image_cursor_image(cursor.get()));
     image_ = QImage(pixels, place.width(), place.height(), QImage::Format_ARGB32_Premultiplied).copy();
+    tip_ = {cursor->xhot, cursor->yhot};
     serial_ = cursor->cursor_serial;
     return std::exchange(place_, place).intersects(area) || place.intersects(area);
 }

@@ -18,6 +18,9 @@ public:
     // Takes the answer; true when it changes anything within the area, false also when nothing was asked.
     bool update(const QRect& area);
     void drawInto(PixelBuffer& picture, const QRect& area) const;
+    const QImage& image() const { return image_; }
+    QPoint tip() const { return tip_; } // in the image
+    uint32_t serial() const { return serial_; }
 
 private:
     const X11Connection& x_;
@@ -25,6 +28,7 @@ private:
     std::optional<xcb_xfixes_get_cursor_image_cookie_t> question_;
     QImage image_;
     QRect place_;
+    QPoint tip_;
     uint32_t serial_ = 0;
 };
 

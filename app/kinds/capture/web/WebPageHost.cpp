@@ -23,7 +23,8 @@ constexpr Seconds snapshotInterval{1.0 / 60}, retryInterval{2}, slowRetryInterva
 constexpr int settlingMilliseconds = 300, clickMilliseconds = 5000;
 const QString SignedIn = QStringLiteral("WebPageHostSignedIn");
 
-void drawPointer(QImage& picture, const QPointF& tip) {
+void drawPointer(QImage& picture, const QPointF& tip, const PointerShape& shape) {
+    if (!shape.image().isNull()) return QPainter(&picture).drawImage(tip - shape.tip(), shape.image());
     static const QPolygonF arrow({{0, 0}, {0, 17}, {4, 13.5}, {7, 20}, {10, 18.5}, {7, 12.5}, {12, 12.5}});
     QPainter painter(&picture);
     painter.setRenderHint(QPainter::Antialiasing);
@@ -112,6 +113,7 @@ void WebPageHost::connectPage() {
     page_->onMouse = [this](const QMouseEvent& event) {
         if (event.type() == QEvent::MouseButtonPress) answersComposition_.setRemainingTime(0);
         pointer_ = event.position();
+        pointerMoves_.setRemainingTime(300);
         return !onMouse || onMouse(event);
     };
 }
@@ -303,8 +305,9 @@ void WebPageHost::takeSnapshot() {
     if (!source || !source->active()) return;
     const CropEdges edges = source->isWebsiteCroppingEnabled() ? source->cropEdges() : CropEdges();
     const bool hasPointer = source->isWebsiteMouseRenderingEnabled();
+    if (hasPointer && !pointerMoves_.hasExpired()) pointerShape_.update();
     const Motif motif{page_->pictureNumber(), edges.visibleArea(source->originalWebViewSize()),
-                      hasPointer ? pointer_ : std::nullopt};
+                      hasPointer ? pointer_ : std::nullopt, pointerShape_.serial()};
     if (motif.area.width() <= 1 || motif.area.height() <= 1) return;
     // The end of a renderer is told later than it leaves the page empty.
     const bool isThere = failure().isEmpty() && page_->rendererProcess() > 0 && settling_.hasExpired();
@@ -325,7 +328,7 @@ PixelBufferRef WebPageHost::photograph(const Motif& motif) const {
                    QImage::Format_ARGB32_Premultiplied);
     picture.fill(Qt::transparent);
     page_->draw(picture, motif.area.topLeft());
-    if (motif.pointer) drawPointer(picture, *motif.pointer - motif.area.topLeft());
+    if (motif.pointer) drawPointer(picture, *motif.pointer - motif.area.topLeft(), pointerShape_);
     return buffer;
 }
 

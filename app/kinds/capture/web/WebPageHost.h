@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/core/show/Reach.h"
+#include "platform/capture/PointerShape.h"
 #include "platform/frames/PixelBuffer.h"
 #include "platform/object/Property.h"
 #include "platform/threads/Queue.h"
@@ -62,6 +63,7 @@ private:
         quint64 pictureNumber = 0;
         QRect area;
         std::optional<QPointF> pointer;
+        uint32_t pointerShape = 0;
         bool operator==(const Motif&) const = default;
     };
 
@@ -93,6 +95,8 @@ private:
     Seconds timeToRetry_{0};
     QDeadlineTimer settling_{0}; // a page that is back after a failure is not painted at once, nor transparent
     std::optional<QPointF> pointer_;
+    PointerShape pointerShape_;
+    QDeadlineTimer pointerMoves_{0}; // the page answers a move with another shape a little later
     Motif motif_;
     PixelBufferRef picture_;
 };
