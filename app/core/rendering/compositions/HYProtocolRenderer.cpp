@@ -5,6 +5,7 @@
 #include "app/core/rendering/compositions/AccountInputs.h"
 #include "app/core/rendering/compositions/HYQCPatchProxy.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/rendering/templates/CompositionReach.h"
 #include "app/core/rendering/templates/HYCompositionTemplate.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/SystemVersion.h"
@@ -266,6 +267,8 @@ void HYProtocolRenderer::controlSources() {
         QVariantMap command = mapValue(value).value_or(QVariantMap());
         if (const auto text = stringValue(value); text && !text->isEmpty())
             command.insert(HYSourceMediaControlCommandKey, *text);
+        if (command.contains("mouseEvent") && compositionTemplate() && !mayClickInPages(*compositionTemplate()))
+            command.remove("mouseEvent");
         if (command.isEmpty()) continue;
         if (const auto source = sourceForInputKey(output.mid(HYProtocolOutputSourceControlPrefix.size())))
             source->processMetaData(command);

@@ -2,8 +2,8 @@
 
 #include "app/core/rendering/compositions/HYQCPatchProxy.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/rendering/templates/CompositionReach.h"
 #include "app/core/rendering/templates/HYCompositionTemplate.h"
-#include "app/core/rendering/templates/PictureReach.h"
 #include "platform/composition/OutsideCalls.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
@@ -140,8 +140,8 @@ bool HYRenderer::renderAtTime(Canvas& canvas, double time, const RenderArguments
 }
 
 bool HYRenderer::mayLoadPictures() const {
-    return compositionTemplate_ &&
-           (!compositionTemplate_->isFromDocument || !pictureReachOf(*compositionTemplate_).isHeldBack());
+    return compositionTemplate_ && (!compositionTemplate_->isFromDocument ||
+                                    !CompositionReach::of(*compositionTemplate_).pictures.isHeldBack());
 }
 
 bool HYRenderer::wereRefusedPicturesAllowed() const {

@@ -1,6 +1,6 @@
 #include "app/core/rendering/templates/HYCompositionRepository.h"
 
-#include "app/core/rendering/templates/PictureReach.h"
+#include "app/core/rendering/templates/CompositionReach.h"
 #include "app/core/show/Show.h"
 #include "platform/data/Files.h"
 #include "platform/data/Values.h"
@@ -232,7 +232,7 @@ HYCompositionRepository::Template HYCompositionRepository::templateForShow(const
 }
 
 void HYCompositionRepository::keepFor(const Ref<Show>& show, const Template& brought) {
-    pictureReachOf(*brought).wasRead(show);
+    for (const Reach& reach : CompositionReach::of(*brought).all()) reach.wasRead(show);
     std::lock_guard lock(mutex_);
     // Those of a show that was closed stay, as the clipboard may name them, until another one brings the same.
     std::erase_if(brought_, [&](const auto& each) {
@@ -283,7 +283,7 @@ Result<QVariantList> HYCompositionRepository::propertyListRepresentation(const Q
         if (!known) continue;
         const auto entry = known->dictionaryRepresentation(directory);
         if (!entry) return entry.error();
-        pictureReachWasStored(*known);
+        compositionReachWasStored(*known);
         entries.append(*entry);
     }
     return entries;

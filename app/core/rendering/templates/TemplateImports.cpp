@@ -3,6 +3,7 @@
 #include "app/base/shell/help/HYHelpManager.h"
 #include "app/base/shell/packages/NMRemoteResourcesController.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/rendering/templates/CompositionReach.h"
 #include "app/core/rendering/templates/HYCompositionRepository.h"
 #include "app/core/rendering/templates/HYProtocolCompositionTemplate.h"
 #include "libs/foundation/Paths.h"
@@ -51,6 +52,8 @@ QStringList warningsAbout(HYCompositionTemplate& read, const HYCompositionReposi
     const auto& patch = *composition->rootPatch();
     if (patch.callsAddresses)
         warnings += "It calls web addresses: it can send away what you type into it, and steer your shows.";
+    if (!CompositionReach::of(read).clicks.isHarmless())
+        warnings += "It clicks in web pages, where you may be signed in.";
     if (const QStringList& places = patch.picturePlaces; !places.isEmpty())
         warnings += "It loads pictures from " +
                     (places.contains("") ? QStringLiteral("any file or address") : places.join(", ")) + '.';

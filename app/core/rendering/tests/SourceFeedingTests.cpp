@@ -2,10 +2,15 @@
 #include "app/core/rendering/HYAsyncImageBufferUploader.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/rendering/compositions/HYProtocolRenderer.h"
+#include "app/core/rendering/templates/CompositionReach.h"
+#include "app/core/rendering/templates/HYProtocolCompositionTemplate.h"
+#include "app/core/show/Show.h"
+#include "platform/data/PropertyList.h"
 #include "platform/graphics/Canvas.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/testing/Testing.h"
 
+#include <QTemporaryDir>
 #include <gtest/gtest.h>
 
 using namespace vela;
@@ -126,6 +131,31 @@ TEST(HYProtocolRenderer, OutputsCommandTheSourceInEveryFrame) {
     render(*renderer);
     const QVariantMap pause{{"mediaControlCommand", "pause"}};
     EXPECT_EQ(source->commands, (QVariantList{pause, pause, QVariantMap{{"pan", 1}}}));
+}
+
+// The user may be signed in to the page.
+TEST(HYProtocolRenderer, AStrangersCompositionClicksOnceTheUserAllowsIt) {
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("clicks.qtz");
+    const QVariantMap click{{"mouseEvent", QVariantMap{{"event", "mousedown"}, {"x", 0.5}, {"y", 0.5}}}};
+    ASSERT_TRUE(writePropertyListFile(
+        path, compositionDictionary({{"film", "image"}, {"", "structure", "hyOut_SourceControl_film", click}})));
+    const auto kind =
+        HYCompositionTemplate::withCompositionURL<HYProtocolCompositionTemplate>(QUrl::fromLocalFile(path));
+    kind->isFromDocument = true;
+    const auto show = make<Show>();
+    for (const Reach& reach : CompositionReach::of(*kind).all()) reach.wasRead(show);
+    const QList<Reach> held = Reach::heldBackIn(*show);
+    EXPECT_EQ(held.size(), 1);
+
+    const auto renderer = make<HYProtocolRenderer>(kind);
+    const auto source = make<Feed>();
+    renderer->setSource(source, "film");
+    render(*renderer);
+    EXPECT_TRUE(source->commands.isEmpty());
+    Reach::allow(held);
+    render(*renderer);
+    EXPECT_EQ(source->commands, QVariantList{click});
 }
 
 TEST(HYProtocolRenderer, RendersWhileANewSourceTakesItsTimeToStart) {

@@ -8,7 +8,7 @@
 #include "app/core/rendering/compositions/AccountInputs.h"
 #include "app/core/rendering/compositions/HYProtocolRenderer.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
-#include "app/core/rendering/templates/PictureReach.h"
+#include "app/core/rendering/templates/CompositionReach.h"
 #include "app/core/rendering/templates/SavingDependencies.h"
 #include "app/core/show/HYShowSettings.h"
 #include "app/core/show/Show.h"
@@ -48,7 +48,8 @@ static Ref<HYCompositionTemplate> templateInFile(const Ref<HYFileReference>& fil
     const auto inFile = HYCompositionTemplate::withCompositionURL<HYCompositionTemplate>(file->fileURL());
     if (!inFile) return nullptr;
     inFile->isFromDocument = true;
-    if (file->wasChosenHere) pictureReachOf(*inFile).wasEntered();
+    if (file->wasChosenHere)
+        for (const Reach& reach : CompositionReach::of(*inFile).all()) reach.wasEntered();
     return inFile;
 }
 
@@ -278,7 +279,8 @@ Result<void> HYCompositionVideoSource::setUpComposition(const QVariantMap& prope
     const QString wanted = stringValue(properties.value(compositionIdentifierKey)).value_or(QString());
     // A file may be a changed copy of a composition that is installed.
     auto& installed = HYAnimationTemplateRepository::sharedAnimationTemplateRepository();
-    if (inFile) pictureReachOf(*inFile).wasRead(show());
+    if (inFile)
+        for (const Reach& reach : CompositionReach::of(*inFile).all()) reach.wasRead(show());
     if (!configureWithCompositionTemplate(inFile, properties) &&
         !configureWithCompositionTemplate(installed.templateForShow(show(), wanted), properties)) {
         const auto file = fileReference();
@@ -323,7 +325,7 @@ QVariantMap HYCompositionVideoSource::dictionaryRepresentation() const {
     put(compositionIdentifierKey, compositionIdentifier(), !compositionIdentifier().isEmpty());
     put(AccountInputs::storedKey, storedAccounts_, storedAccounts_.isValid());
     if (const auto renderer = composition()) {
-        pictureReachWasStored(*renderer->compositionTemplate());
+        compositionReachWasStored(*renderer->compositionTemplate());
         dictionary[inputValuesKey] = renderer->propertyListFromInputValues();
         dictionary[compositionSourcesKey] = storedSources(*renderer);
         if (const QVariantMap files = storedFiles(*renderer); !files.isEmpty()) dictionary[filesKey] = files;

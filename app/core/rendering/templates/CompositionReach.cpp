@@ -1,0 +1,62 @@
+#include "app/core/rendering/templates/CompositionReach.h"
+
+#include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/rendering/templates/HYCompositionTemplate.h"
+#include "platform/composition/PatchDescription.h"
+#include "platform/data/PropertyList.h"
+
+#include <QCryptographicHash>
+
+namespace vela {
+
+static CompositionReach readReach(HYCompositionTemplate& compositionTemplate) {
+    CompositionReach reach{Reach::harmless(), Reach::harmless()};
+    const auto composition = compositionTemplate.composition();
+    if (!composition) return reach;
+    const QStringList places = composition->rootPatch()->picturePlaces;
+    const bool controlsSources = std::ranges::any_of(composition->outputKeys(), [](const QString& key) {
+        return key.startsWith(HYProtocolOutputSourceControlPrefix);
+    });
+    if (places.isEmpty() && !controlsSources) return reach;
+
+    const QVariantList content{compositionTemplate.rootValueForKey("rootPatch"),
+                               compositionTemplate.rootValueForKey("inputParameters").toMap()};
+    const QByteArray written = writePropertyList(content).valueOr({});
+    const QByteArray digest = QCryptographicHash::hash(written, QCryptographicHash::Sha256).toHex().left(16);
+    // The template's own name may be that of its file.
+    const QString stored = compositionTemplate.rootValueForKey("name").toString();
+    const QString name = stored.isEmpty() ? compositionTemplate.compositionIdentifier() : stored;
+    const QString from = places.contains("") ? QStringLiteral("any file or address") : places.join(", ");
+    if (!places.isEmpty())
+        reach.pictures = {QStringLiteral("Load pictures with the composition"),
+                          QStringLiteral("\"%1\", from %2 (%3)").arg(name, from, QString::fromLatin1(digest))};
+    if (controlsSources && written.contains("mouseEvent"))
+        reach.clicks = {QStringLiteral("Click in web pages, where you may be signed in, with the composition"),
+                        QStringLiteral("\"%1\" (%2)").arg(name, QString::fromLatin1(digest))};
+    return reach;
+}
+
+CompositionReach CompositionReach::of(HYCompositionTemplate& compositionTemplate) {
+    // Renderers and saving ask again and again, and a template keeps its composition.
+    static std::mutex mutex;
+    static auto& known = *new QHash<QString, CompositionReach>;
+    std::lock_guard lock(mutex);
+    const QString key = compositionTemplate.identifier;
+    if (const auto found = known.constFind(key); found != known.constEnd()) return *found;
+    return *known.insert(key, readReach(compositionTemplate));
+}
+
+bool mayClickInPages(HYCompositionTemplate& compositionTemplate) {
+    if (!compositionTemplate.isFromDocument) return true;
+    const Reach clicks = CompositionReach::of(compositionTemplate).clicks;
+    return !clicks.isHarmless() && !clicks.isHeldBack();
+}
+
+void compositionReachWasStored(HYCompositionTemplate& compositionTemplate) {
+    for (const Reach& reach : CompositionReach::of(compositionTemplate).all()) {
+        if (!compositionTemplate.isFromDocument) reach.wasEntered();
+        reach.wasStored();
+    }
+}
+
+} // namespace vela
