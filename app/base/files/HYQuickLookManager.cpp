@@ -1,8 +1,11 @@
 #include "app/base/files/HYQuickLookManager.h"
 
 #include "app/base/shell/diagnostics/HYDiagnostics.h"
+#include "platform/data/Files.h"
+#include "platform/graphics/PictureFile.h"
 #include "platform/ui/Images.h"
 
+#include <QBuffer>
 #include <QFile>
 #include <QImageReader>
 #include <QPixmap>
@@ -10,10 +13,14 @@
 
 namespace vela {
 
-// No larger than the lists need it, which takes a fraction of the time.
+// No larger than the lists need it, which takes a fraction of the time. It is shown before anybody opens the show.
 static QImage readPicture(const QString& path) {
     constexpr QSize largest(640, 360);
-    QImageReader reader(path);
+    constexpr qint64 largestFile = 64 << 20;
+    QByteArray bytes = readFile(path, largestFile).valueOr({});
+    if (namesOtherFiles(bytes)) return {};
+    QBuffer file(&bytes);
+    QImageReader reader(&file);
     if (const QSize size = reader.size(); size.width() > largest.width() || size.height() > largest.height())
         reader.setScaledSize(size.scaled(largest, Qt::KeepAspectRatio));
     return reader.read();

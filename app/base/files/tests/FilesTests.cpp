@@ -46,6 +46,12 @@ TEST(HYQuickLookManager, ShowsDocumentsByTheirOwnPictures) {
     };
     save("QuickLook/Preview.jpg", 20);
     EXPECT_EQ(width(templates), 20);
+    QFile drawing(package.filePath("QuickLook/Thumbnail.svg"));
+    ASSERT_TRUE(drawing.open(QIODevice::WriteOnly));
+    drawing.write("<svg xmlns='http://www.w3.org/2000/svg' width='5' height='5'><image href='/other.png'/></svg>");
+    drawing.close();
+    EXPECT_EQ(width(templates), 20) << "it shows other files of the user";
+    ASSERT_TRUE(drawing.remove());
     save("QuickLook/SmallThumbnail.png", 10);
     EXPECT_EQ(width(templates), 10);
     EXPECT_EQ(width(recent), 20);
