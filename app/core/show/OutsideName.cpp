@@ -21,7 +21,7 @@ std::map<QString, std::vector<OutsideName::Place>>& OutsideName::places() {
 }
 
 OutsideName::OutsideName(const QString& name, const Ref<Show>& show, Block changed)
-    : name_(name), show_(show), changed_(std::make_shared<const Block>(std::move(changed))) {
+    : name(name), show_(show), changed_(std::make_shared<const Block>(std::move(changed))) {
     auto& all = places()[name];
     const QUrl file = show ? show->fileURL() : QUrl();
     const auto own = std::ranges::find_if(all, [&](const Place& each) { return !each.wish && each.file == file; });
@@ -35,18 +35,18 @@ OutsideName::OutsideName(const QString& name, const Ref<Show>& show, Block chang
 
 OutsideName::~OutsideName() {
     const bool wasOurs = isOurs();
-    auto& all = places()[name_];
+    auto& all = places()[name];
     const auto own = std::ranges::find(all, this, &Place::wish);
     const auto show = show_.lock();
     if (show && show->documentIsClosing() && !show->fileURL().isEmpty()) {
         *own = {nullptr, show->fileURL()};
-        Queue::main().after(kept, [name = name_] { giveUpKept(name); });
+        Queue::main().after(kept, [name = name] { giveUpKept(name); });
     } else {
         all.erase(own);
         if (all.empty())
-            places().erase(name_);
+            places().erase(name);
         else if (wasOurs)
-            tell(name_);
+            tell(name);
     }
 }
 
@@ -59,10 +59,10 @@ void OutsideName::giveUpKept(const QString& name) {
 
 void OutsideName::take() {
     if (isOurs()) return;
-    auto& all = places()[name_];
+    auto& all = places()[name];
     const auto own = std::ranges::find(all, this, &Place::wish);
     std::rotate(all.begin(), own, own + 1);
-    tell(name_);
+    tell(name);
 }
 
 OutsideName* OutsideName::first(const QString& name) {
@@ -88,7 +88,7 @@ Ref<Show> OutsideName::holderOf(const QString& name) {
 }
 
 QString OutsideName::nameOfHolder() const {
-    const auto holder = holderOf(name_);
+    const auto holder = holderOf(name);
     return holder && holder != show_.lock() ? holder->displayName() : QString();
 }
 

@@ -19,7 +19,8 @@ public:
     OutsideName(const OutsideName&) = delete;
     ~OutsideName();
 
-    bool isOurs() const { return first(name_) == this; }
+    const QString name;
+    bool isOurs() const { return first(name) == this; }
     void take();
     // Null while nobody wants the name.
     static Ref<Show> holderOf(const QString& name);
@@ -33,7 +34,6 @@ private:
     static void giveUpKept(const QString& name);
     static void tell(const QString& name);
 
-    const QString name_;
     const Weak<Show> show_;
     const std::shared_ptr<const Block> changed_;
 };

@@ -173,15 +173,14 @@ void PartnerCall::serviceDidAnswer(int httpStatus, const QByteArray& body) {
 // ---- The room
 
 void PartnerCall::updateRoom() {
-    const auto id = isOpen_ && isChecked_ ? Reach::grant(show_.lock(), {reachOf(callID())}, callID()) : std::nullopt;
-    if (!id)
-        seat_ = nullptr;
-    else if (!seat_)
-        seat_ = std::make_unique<OutsideName>("call " + callID(), show_.lock(), [this] { updateRoom(); });
+    const auto id = isOpen_ ? Reach::grant(show_.lock(), {reachOf(callID())}, callID()) : std::nullopt;
+    const QString name = "call " + callID();
+    if (!id || (seat_ && seat_->name != name)) seat_ = nullptr;
+    if (id && !seat_) seat_ = std::make_unique<OutsideName>(name, show_.lock(), [this] { updateRoom(); });
     if (isSeated()) return room_->join(serviceURL(), *id, CallServiceLogin::shared()->password());
     room_->leave();
     setConnected(false);
-    if (seat_) {
+    if (seat_ && !seat_->isOurs()) {
         const QString other = seat_->nameOfHolder();
         return tell(other.isEmpty() ? QStringLiteral("Another velaDial has this call.")
                                     : QStringLiteral("“%1” has this call.").arg(other),
@@ -219,7 +218,7 @@ void PartnerCall::setConnected(bool isNow) {
 
 Trouble PartnerCall::problem() const {
     if (!hasProblem()) return {};
-    if (!seat_ || isSeated()) return {.text = status, .weight = Trouble::Weight::Error};
+    if (!seat_ || seat_->isOurs()) return {.text = status, .weight = Trouble::Weight::Error};
     return {.text = status, .remedy = "Use Here", .mend = [weak = weakOf(this)] {
                 if (const auto self = weak.lock(); self && self->seat_) self->seat_->take();
             }};

@@ -60,12 +60,12 @@ private:
     void roomDidChange(CallState state, const QString& problem);
     void setConnected(bool isNow);
     void tell(const QString& text, bool isProblem);
-    bool isSeated() const { return seat_ && seat_->isOurs(); }
+    bool isSeated() const { return isChecked_ && seat_ && seat_->isOurs(); }
 
     Owner owner_;
     const Weak<Show> show_;
     std::shared_ptr<RTSRemoteCommunicator> room_;
-    std::unique_ptr<OutsideName> seat_; // while it is open with an id that the service knows
+    std::unique_ptr<OutsideName> seat_; // while it is open, also when the service doesn't answer
     Property<Ref<CallFeed>> feed_{this, "feed"};
     std::vector<Token> observations_;
     Timer retry_;

@@ -66,6 +66,16 @@ TEST_F(CallShow, OfTwoShowsOfOneOriginTheFirstHasTheGuestUntilTheOtherTakesIt) {
     EXPECT_TRUE(waits(*guest->call()));
 }
 
+TEST_F(CallShow, WhoHasTheGuestKeepsHimWhileTheServiceIsAway) {
+    const auto guest = addGuest();
+    UserDefaults::standard().setValue(CallServiceURLKey, "http://127.0.0.1:1");
+    EXPECT_TRUE(eventually([&] { return guest->call->status().contains("can't be reached"); }));
+    EXPECT_EQ(OutsideName::holderOf("call " + guest->callID()), show);
+    EXPECT_EQ(guest->troubles->gravest().remedy, "");
+    UserDefaults::standard().setValue(CallServiceURLKey, local.address);
+    EXPECT_TRUE(waits(*guest->call()));
+}
+
 TEST_F(CallShow, AStrangersShowLetsNobodyInUntilTheUserAllowsIt) {
     const QString identifier = addGuest()->identifier();
     ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
