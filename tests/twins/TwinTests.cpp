@@ -177,16 +177,18 @@ TEST_F(Twins, WhatIsDoneToOneShowChangesNothingInTheOther) {
     unmoved("going off air", [&] {
         for (const auto& layer : lastWeek->layers->layers()) layer->changeLiveSetting(nullptr, true);
     });
-    unmoved("pasting its layers", [&] {
-        for (const auto& layer : lastWeek->layers->layers())
-            LayerDrop(tonight, {DragItem{{HYLayerPasteboardType, layerPasteboardPropertyList(*layer)}}})
-                .pasteAtIndex(0);
-        endTurn();
-        const auto pasted = tonight->layers->layers().first();
-        const auto row = tonight->audioMixer->masterMixConfiguration()->representationForLayer(pasted);
-        EXPECT_TRUE(row && !row->mute()) << "its namesake here is muted";
-        undoAll(*tonight);
-    });
+    for (const bool isDeleted : {false, true})
+        unmoved("pasting its layers", [&] {
+            if (isDeleted) tonight->layers->removeLayers({int(tonight->layers->layers().size()) - 1});
+            for (const auto& layer : lastWeek->layers->layers())
+                LayerDrop(tonight, {DragItem{{HYLayerPasteboardType, layerPasteboardPropertyList(*layer)}}})
+                    .pasteAtIndex(0);
+            endTurn();
+            const auto pasted = tonight->layers->layers().first();
+            const auto row = tonight->audioMixer->masterMixConfiguration()->representationForLayer(pasted);
+            EXPECT_TRUE(row && !row->mute()) << "its namesake here is muted" << (isDeleted ? ", and deleted" : "");
+            undoAll(*tonight);
+        });
     unmoved("dropping its sources", [&] {
         QVariantList sources;
         for (const auto& source : lastWeek->sourceRepository->sources())
@@ -212,8 +214,11 @@ TEST_F(Twins, WhatIsDoneToOneShowChangesNothingInTheOther) {
             lastWeek->audioMixer->destroyMixConfiguration(lastWeek->audioMixer->configurationForMix(id));
     });
     unmoved("undoing", [&] { undoAll(*lastWeek); });
+    lastWeek->uniqueIdentifier = Show::newUniqueIdentifier(); // as when another show takes the one that is saved
+    const QString number = lastWeek->identifier();
     unmoved("reverting", [&] { lastWeek = await([&](auto done) { controller.revertDocument(lastWeek, done); }); });
     ASSERT_TRUE(lastWeek);
+    EXPECT_EQ(HYHTTPContextProvider::documentWithIdentifier(number), lastWeek) << "phones steer it by that one";
 
     machine.screens->setDialog(SimulatedScreens::Dialog::Refused);
     EXPECT_FALSE(seesScreen(*lastWeek));

@@ -166,8 +166,7 @@ void LayerStack::tellNumberOfShow() const {
     const auto show = show_.lock();
     for (const Layer& layer : layers())
         for (const auto& setting : layer->settings())
-            if (show && setting->inputKeys().contains(key))
-                setting->setValue(show->identifier(), key);
+            if (show && setting->inputKeys().contains(key)) setting->setValue(show->identifier(), key);
 }
 
 // ---- Changes
@@ -232,6 +231,8 @@ QMap<int, LayerStack::Layer> LayerStack::layersFrom(const QMap<int, QVariantMap>
     QMap<int, Layer> made;
     int failed = 0; // those below move up
     for (auto entry = dictionariesByIndex.begin(); entry != dictionariesByIndex.end(); ++entry) {
+        // Its namesake here may have been deleted, and come back with what the mixes know of it.
+        if (origin == Origin::Another) taken.insert(entry->value("identifier").toString());
         QVariantMap dried = replaceUUIDsInLayerDictionary(*entry, &taken);
         dried.remove("liveSetting"); // nobody has asked for it on air
         if (origin == Origin::ThisShow)

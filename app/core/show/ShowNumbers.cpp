@@ -97,6 +97,19 @@ void ShowNumbers::read(const QVariantMap& document) {
     former_ = read;
 }
 
+// The show that it replaces may have drawn another number than is stored, by which phones steer it.
+void ShowNumbers::takeOver(ShowAttachment& before) {
+    const auto& known = static_cast<const ShowNumbers&>(before);
+    const auto owner = show(), other = known.show();
+    if (!owner || !other) return;
+    QStringList numbers = known.former() + QStringList(owner->identifier()) + former();
+    numbers.removeDuplicates();
+    numbers.removeAll(other->identifier());
+    owner->uniqueIdentifier = other->uniqueIdentifier();
+    std::lock_guard lock(mutex_);
+    former_ = numbers;
+}
+
 void ShowNumbers::write(QVariantMap& document, bool) const {
     const auto owner = show();
     QVariantList stored;

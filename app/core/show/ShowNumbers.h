@@ -31,6 +31,7 @@ public:
 
     void read(const QVariantMap& document) override;
     void write(QVariantMap& document, bool isTemplate) const override;
+    void takeOver(ShowAttachment& before) override;
     void cleanup() override;
 
 private:
