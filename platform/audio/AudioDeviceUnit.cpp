@@ -24,6 +24,7 @@ struct AudioDeviceUnit::Device {
     Token running;
 
     Published<Map> channelMap{std::make_unique<Map>()};
+    Published<std::vector<float>> channelVolumes{std::make_unique<std::vector<float>>()};
     Published<AudioRenderCallback> inputCallback;
     AudioBufferList recorded; // during a call of the device, for its thread alone
 
@@ -62,9 +63,11 @@ public:
         if (status) return status;
 
         const auto map = device_->channelMap.read();
+        const auto volumes = device_->channelVolumes.read();
         const float volume = std::clamp(parameters_[AudioDeviceVolume], 0.0f, 1.0f);
         for (uint32_t i = 0; i < render.buffers.count; ++i) {
-            const Heard now{AudioDeviceUnit::Device::mapped(*map, i, client_.channels), volume};
+            const Heard now{AudioDeviceUnit::Device::mapped(*map, i, client_.channels),
+                            i < volumes->size() ? volume * (*volumes)[i] : volume};
             const Heard before = hasBegun_ ? std::exchange(heard_[i], now) : heard_[i] = now;
             float* to = render.buffers[i].samples();
             std::memset(to, 0, bytes);
@@ -199,6 +202,12 @@ AudioStatus AudioDeviceUnit::setChannelMap(std::vector<int> map) {
 
 std::vector<int> AudioDeviceUnit::channelMap() const {
     return *device_->channelMap.read();
+}
+
+AudioStatus AudioDeviceUnit::setChannelVolumes(std::vector<float> volumes) {
+    if (isInRealtimeScope()) return AudioWrongThread;
+    device_->channelVolumes.publish(std::make_unique<std::vector<float>>(std::move(volumes)));
+    return AudioOk;
 }
 
 void AudioDeviceUnit::setReadiness(AudioDeviceReadiness isReady) {

@@ -28,6 +28,8 @@ public:
     // channel that client channel j gets. Empty: each its own.
     AudioStatus setChannelMap(std::vector<int> map);
     std::vector<int> channelMap() const;
+    // Output: how loud each of the device's channels is, to 1; those beyond the list are at 1.
+    AudioStatus setChannelVolumes(std::vector<float> volumes);
 
     // Output: whether what feeds bus 0 has enough for the next buffer. Holds from the next start on.
     void setReadiness(AudioDeviceReadiness isReady);

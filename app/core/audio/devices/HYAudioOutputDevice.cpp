@@ -13,6 +13,17 @@ namespace {
 
 constexpr size_t MostMixes = 128;
 
+// Each mix is heard on the channels that it plays on now.
+AudioStatus setCrosspointVolumes(AudioUnit& matrix, const OutputRouting& routing) {
+    const AudioParameterGroup together(matrix);
+    const auto channels = uint32_t(routing.inputChannelMap().size());
+    AudioStatus status = AudioOk;
+    for (uint32_t to = 0; to < channels; ++to)
+        for (uint32_t from = 0; from < channels && !status; ++from)
+            status = HYAudioUnitSetCrosspointVolume(matrix, from, to, routing.crosspointVolume(int(from), int(to)));
+    return status;
+}
+
 // Whether every mix that is in both has the same place in them.
 bool keepsPlaces(const OutputRouting& before, const OutputRouting& now) {
     const QList<int>&old = before.inputChannelMap(), &slots = now.inputChannelMap();
@@ -95,10 +106,13 @@ void HYAudioOutputDevice::setVolume(float volume) {
                       "ERROR setting output device volume: %1");
 }
 
-void HYAudioOutputDevice::setMixVolume(uint32_t mix, float volume) {
+void HYAudioOutputDevice::setChannelVolume(const QList<int>& channels, float volume) {
     std::lock_guard lock(connectionLock_);
-    mixVolumes_[int(mix)] = std::clamp(volume, 0.0f, 1.0f);
-    if (chain_.matrix) setCrosspointVolumes(*chain_.matrix, routing_);
+    channelVolumes_.resize(std::max(channelVolumes_.size(), size_t(routing_.outputChannelMap().size())), 1);
+    for (int channel : channels)
+        if (channel >= 0 && size_t(channel) < channelVolumes_.size())
+            channelVolumes_[size_t(channel)] = std::clamp(volume, 0.0f, 1.0f);
+    if (chain_.output) chain_.output->setChannelVolumes(channelVolumes_);
 }
 
 bool HYAudioOutputDevice::toggleMute() {
@@ -294,21 +308,6 @@ AudioStatus HYAudioOutputDevice::createMatrixMixer(Chain& chain, const OutputRou
     return setCrosspointVolumes(matrix, routing);
 }
 
-// Each mix is heard on the channels that it plays on now.
-AudioStatus HYAudioOutputDevice::setCrosspointVolumes(AudioUnit& matrix, const OutputRouting& routing) const {
-    const AudioParameterGroup together(matrix);
-    const QList<int>& mixes = routing.inputChannelMap();
-    AudioStatus status = AudioOk;
-    for (int from = 0; from < mixes.size(); ++from) {
-        const auto set = mixVolumes_.find(mixes[from]);
-        const float volume = set == mixVolumes_.end() ? 1 : set->second;
-        for (int to = 0; to < mixes.size() && !status; ++to)
-            status = HYAudioUnitSetCrosspointVolume(matrix, uint32_t(from), uint32_t(to),
-                                                    volume * routing.crosspointVolume(from, to));
-    }
-    return status;
-}
-
 AudioStatus HYAudioOutputDevice::startAudioUnit(Chain& chain, const OutputRouting& routing, uint32_t channels,
                                                 double sampleRate) {
     auto& output = *chain.output;
@@ -318,6 +317,7 @@ AudioStatus HYAudioOutputDevice::startAudioUnit(Chain& chain, const OutputRoutin
     if (logAudioError(status, "ERROR setting input ASBD on output unit: (%1)")) return status;
     const QList<int>& map = routing.outputChannelMap();
     output.setChannelMap({map.begin(), map.end()});
+    output.setChannelVolumes(channelVolumes_);
     output.setReadiness([playout = chain.playout] { return playout->isReady(); });
     status = output.setParameter({AudioDeviceVolume}, volume_);
     // The frames that another speed takes beyond come with the first buffer. Later they may not be there.

@@ -47,7 +47,7 @@ public:
     ChannelMap preferredChannelMap() const override;
     float volume() const override { return volume_; }
     void setVolume(float volume) override;
-    void setMixVolume(uint32_t mix, float volume) override;
+    void setChannelVolume(const QList<int>& channels, float volume) override;
     bool toggleMute() override;
     QList<uint32_t> inputMixes() const override;
     Result<ChannelMap> channelMapForMix(uint32_t mix) const override;
@@ -79,7 +79,6 @@ private:
     // Without interrupting the mixes that stay, unless they have to move.
     AudioStatus play(const OutputRouting& routing, const Rings& rings, double sampleRate);
     AudioStatus rebuild(const OutputRouting& routing, const Rings& rings, double sampleRate);
-    AudioStatus setCrosspointVolumes(AudioUnit& matrix, const OutputRouting& routing) const;
     AudioStatus createMatrixMixer(Chain& chain, const OutputRouting& routing, uint32_t channels, double sampleRate);
     AudioStatus startAudioUnit(Chain& chain, const OutputRouting& routing, uint32_t channels, double sampleRate);
     void disconnect();
@@ -103,7 +102,7 @@ private:
     QString name_;
     Weak<HYAudioOutputDeviceDelegate> delegate_;
     OutputRouting routing_;
-    std::map<int, float> mixVolumes_; // those that were set
+    std::vector<float> channelVolumes_;
     Rings rings_;
     std::shared_ptr<const MixClock> clock_;
     double sampleRate_ = 0; // the engine's

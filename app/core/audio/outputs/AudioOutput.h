@@ -41,8 +41,8 @@ public:
 
     virtual float volume() const { return 0; } // to 1
     virtual void setVolume(float) {}
-    // How loud a mix is on it, also one that is yet to be connected. To 1.
-    virtual void setMixVolume(uint32_t /*mix*/, float) {}
+    // How loud these of its channels are, also before a mix plays there. To 1.
+    virtual void setChannelVolume(const QList<int>& /*channels*/, float) {}
     // True when it is silent afterwards.
     virtual bool toggleMute() { return false; }
 

@@ -62,7 +62,7 @@ const Fields& HYAudioOutputDestinationSettings::fields() const {
         {.key = "volume",
          .apiKey = "volume",
          .name = "Volume",
-         .description = "How loud the mix is on the device, up to 1.",
+         .description = "How loud the output is on the device, up to 1.",
          .min = 0,
          .max = 1,
          .isStored = false}};
@@ -195,15 +195,15 @@ void HYAudioOutputDestination::followChanges() {
             if (notice.userInfo.value("stopError").toInt() == stoppedByNewConfiguration) keepPlaying();
         }));
     runTokens_.push_back(ownSettings()->volume.observe(this, [this](double) {
-        if (route_) applyVolume(*route_);
+        if (route_) applyVolume(*route_->device);
     }));
     retryTimer_ = Timer(Queue::main(), retryInterval, [weak = weakOf(this)] {
         if (const auto self = weak.lock()) self->keepPlaying();
     });
 }
 
-void HYAudioOutputDestination::applyVolume(const Route& route) const {
-    route.device->setMixVolume(route.mix, float(ownSettings()->volume()));
+void HYAudioOutputDestination::applyVolume(AudioOutput& device) const {
+    device.setChannelVolume(ownChannels_, float(ownSettings()->volume()));
 }
 
 void HYAudioOutputDestination::keepPlaying() {
@@ -233,7 +233,9 @@ Result<void> HYAudioOutputDestination::connect() {
     }
     disconnect();
     if (wanted.mix == HYAudioNoMix) return {}; // silent until the user chooses again
-    applyVolume(wanted);                       // before anything is heard
+    ownChannels_ = wanted.channelMap;
+    ownChannels_.removeIf([taken = wanted.device->connectedOutputChannels()](int one) { return taken.contains(one); });
+    applyVolume(*wanted.device); // before anything is heard
     if (engine->outputs()->connectMix(wanted.mix, wanted.device, wanted.channelMap) != AudioOk)
         return Error::describing(HYOutputDestinationError::domain, HYOutputDestinationError::DeviceUnavailable,
                                  "The device does not play on these channels.",

@@ -13,7 +13,7 @@ public:
     Property<QString> deviceUID{this, "deviceUID"}; // empty: the system's default device
     // Numbered from 0. While one is -1, the device's own pair plays.
     Property<int> leftChannel{this, "leftChannel", -1}, rightChannel{this, "rightChannel", -1};
-    Property<double> volume{this, "volume", 1.0}; // of the mix on the device, to 1
+    Property<double> volume{this, "volume", 1.0}; // on its channels, to 1
     // What that means now, or a placeholder while it is not there; null without any. Only read.
     Property<Ref<AudioOutput>> outputDevice{this, "outputDevice"};
     void lookUpDevice();
@@ -66,11 +66,12 @@ private:
     Result<void> connect();
     void disconnect();
     void followChanges();
-    void applyVolume(const Route& route) const;
+    void applyVolume(AudioOutput& device) const;
     void keepPlaying();
 
     // The main thread's.
     std::optional<Route> route_;
+    QList<int> ownChannels_; // of the device, which no other output plays on
     std::vector<Token> runTokens_;
     Timer retryTimer_;
 };

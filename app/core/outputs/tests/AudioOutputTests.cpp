@@ -128,15 +128,18 @@ TEST_F(AudioOutputs, PlayOnTheChosenChannelsAndLeaveThoseOfOthersAlone) {
     EXPECT_TRUE(plays("nowhere", 0.125f, 0.25f));
 }
 
-// Headphones and loudspeakers at one interface.
+// Headphones and loudspeakers at one interface, with the same mix.
 TEST_F(AudioOutputs, AreEachAsLoudAsTheyWereSet) {
     control({"load-module", "module-null-sink", "sink_name=desk", "channels=4",
              "channel_map=front-left,front-right,rear-left,rear-right"});
+    uint32_t mix = HYAudioNoMix;
     for (const QString side : {"front", "rear"}) {
         control({"load-module", "module-remap-source", "master=desk.monitor", "source_name=" + side + ".monitor",
                  "remix=no", "channels=2", "channel_map=front-left,front-right",
                  "master_channel_map=" + side + "-left," + side + "-right"});
         const auto output = add("desk");
+        if (side == "rear") output->audioProvider()->selectAudioMix(mix);
+        mix = output->audioProvider()->playedMix();
         const int first = side == "front" ? 0 : 2;
         output->settings->updateWithApiRepresentation(
             {{"left-channel", first}, {"right-channel", first + 1}, {"volume", first ? 0.5 : 1.0}});
