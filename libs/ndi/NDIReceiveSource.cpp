@@ -207,7 +207,7 @@ void NDIReceiveSource::Reception::look(NDIReceiveSource& source) {
         source.updatePTZSupported(*receiver);
     }
     const bool isLost = now > lastConnected + longestAbsence || isUnplugged(source);
-    const bool hasNoPictures = !hasPicture && now > lastPicture + usualSilence;
+    const bool hasNoPictures = bandwidth != NDIBandwidth::AudioOnly && !hasPicture && now > lastPicture + usualSilence;
     if (!isLost && hasNoPictures) source.tellFailure(*this, QStringLiteral("It sends no pictures."), false);
     if (!isLost) return;
     source.tellFailure(*this, QStringLiteral("There is no connection to it."), true);

@@ -166,6 +166,16 @@ TEST_P(NDI, WhoeverTakesOnlyTheSoundIsToldOfAPulledCable) {
     EXPECT_TRUE(eventually([&] { return heard->failures == 1; }));
 }
 
+// The connection that brought only the sound goes on for a moment, and has never had a picture.
+TEST_P(NDI, ACameraThatIsShownAfterItWasHeardHasNotFailed) {
+    const auto sender = send("A");
+    const auto receiver = find("A");
+    receiver->setAudioDelegate(heard, Queue::main());
+    EXPECT_FALSE(spinUntil([&] { return sender->sendSampleBuffer(sound(480, 2)), heard->failures > 0; }, 3500));
+    receiver->setVideoDelegate(heard, Queue::main());
+    EXPECT_FALSE(spinUntil([&] { return heard->failures > 0; }, 1500));
+}
+
 TEST_P(NDI, TallyReturnsAndAFailoverTakesOver) {
     const auto main = send("Main"), spare = send("Spare");
     main->setFailsafe(find("Spare"));
