@@ -82,8 +82,9 @@ void NMMNDISource::applyBandwidth() {
     reportSettings();
 }
 
+// Where nothing is set it comes in full, whatever another show had.
 void NMMNDISource::loadSettings(const QVariantMap& settings) {
-    if (const auto isLow = boolValue(settings["lowBandwidth"])) lowBandwidth = *isLow;
+    lowBandwidth = boolValue(settings["lowBandwidth"]).value_or(false);
 }
 
 QVariantMap NMMNDISource::saveSettings() const {

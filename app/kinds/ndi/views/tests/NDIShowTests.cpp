@@ -391,6 +391,20 @@ TEST_F(NDIShows, NamesakesAreToldApartByTheirAddresses) {
     EXPECT_TRUE(registry().deviceWithProperties(far)->name().contains("10.0.0.8"));
 }
 
+TEST_F(NDIShows, ACameraOfWhichAShowHadThePreviewComesInFullToTheNext) {
+    const auto sender = runtime->makeSender("Camera", {});
+    const auto camera = discover("Camera");
+    const auto former = blank();
+    const auto device = HYDeviceManager::sharedDeviceManager().deviceForCaptureDevice(camera);
+    device->keep(former, {{"lowBandwidth", true}});
+    const auto source = newFeedSource(former);
+    source->videoDeviceChoice = choiceOf(device);
+    former->sourceRepository->insertSource(source);
+    EXPECT_TRUE(eventually([&] { return camera->lowBandwidth(); }));
+    former->close();
+    EXPECT_TRUE(eventually([&] { return !camera->lowBandwidth(); }));
+}
+
 TEST_F(NDIShows, NoTwoOutputsSendUnderOneName) {
     const auto second = std::static_pointer_cast<Output>(show->outputDestinationManager->addOutputDestination(kind()));
     EXPECT_NE(second->title(), output->title());
