@@ -77,6 +77,8 @@ protected:
     static Ref<HYDevice> deviceOf(const QVariantMap& choice);
     // A show made from a template names no devices: the n-th source takes the n-th that is free.
     virtual Ref<HYDevice> deviceInTemplate(const DeviceUse& use, qint64 index) const;
+    // Not by the user's hand, so the device doesn't remember it.
+    void takeDelay(const InputDelay& delay);
 
 private:
     Ref<HYDeviceAudioSourceEffectsSubgraph> effects() const;
@@ -89,7 +91,6 @@ private:
     void followAudioDevice();
     void delayDidChange();
     void applyDelay();
-    void takeDelay(const InputDelay& delay);
     void takeDelayFromMixer();
     void applyDynamics();
     void takeDynamicsFromMixer();

@@ -128,11 +128,16 @@ bool HYDeviceVideoSource::isShownIn(const Show& show, const Ref<HYDevice>& devic
 void HYDeviceVideoSource::lookUpCameras() {
     requireMainThread();
     if (isCleanedUp()) return;
+    const SourceUndoDisabled noUndo(*this);
+    const InputDelay own = delay();
     for (const auto& use : devices()) {
-        if (!use.isVideo() || (active() && isPresent(use.device))) continue;
+        // The sound of a feed comes from where its pictures do. A microphone stays the same device.
+        const bool mayBeAnother = use.isVideo() || use.choice.value("modelUniqueID") == NDIModelIdentifier;
+        if (!mayBeAnother || (active() && isPresent(use.device))) continue;
         const auto chosen = deviceOf(use.choice);
         if (isPresent(chosen) && chosen != use.device) setValueForKey(use.key, toVariant(chosen));
     }
+    takeDelay(own);
 }
 
 void HYDeviceVideoSource::deviceDidChange(const QString& key) {

@@ -386,7 +386,15 @@ TEST_F(NDIShows, NamesakesAreToldApartByTheirAddresses) {
                       far = choiceOf(registry().deviceWithIdentifier(name + " @10.0.0.8"));
     senders.clear();
     HYDeviceManager::setSharedDeviceManager(make<HYDeviceManager>(QStringList{"NMMNDISourceManager"}));
+    const auto source = newFeedSource(show); // is there before them
+    source->videoDeviceChoice = near;
+    source->audioDeviceChoice = near;
+    source->delayTime = 0.5;
+    show->sourceRepository->insertSource(source);
     senders = find("10.0.0.8", "10.0.0.7");
+    EXPECT_TRUE(eventually([&] { return source->videoDevice()->name().contains("10.0.0.7"); }));
+    EXPECT_TRUE(source->audioDevice()->name().contains("10.0.0.7")) << "its sound comes from there, too";
+    EXPECT_EQ(source->delayTime(), 0.5);
     EXPECT_TRUE(registry().deviceWithProperties(near)->name().contains("10.0.0.7"));
     EXPECT_TRUE(registry().deviceWithProperties(far)->name().contains("10.0.0.8"));
 }
