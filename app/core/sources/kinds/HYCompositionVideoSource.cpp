@@ -340,7 +340,14 @@ QVariantMap HYCompositionVideoSource::dictionaryRepresentation() const {
 void HYCompositionVideoSource::determineSavingDependencies(QVariantMap& dependencies) const {
     HYFileReferenceSource::determineSavingDependencies(dependencies);
     const auto renderer = composition();
-    if (!renderer) return;
+    if (!renderer) { // what is stored again names them
+        for (const QVariant& source : awaited_[compositionSourcesKey].toMap())
+            if (source != HYVideoSourceInputKeyDefaultValue)
+                addSavingDependency(dependencies, QStringLiteral("sources"), source.toString());
+        for (const QVariant& file : awaited_[filesKey].toMap())
+            addSavingDependency(dependencies, QStringLiteral("fileReferences"), file.toString());
+        return;
+    }
     addInputsToSavingDependencies(*renderer, dependencies);
     addSavingDependency(dependencies, QStringLiteral("animationTemplates"),
                         renderer->compositionTemplate()->identifier());

@@ -8,6 +8,8 @@
 #include "platform/data/PropertyList.h"
 #include "platform/media/tests/Clips.h"
 
+#include <gmock/gmock.h>
+
 namespace vela::testing {
 namespace {
 
@@ -73,6 +75,27 @@ struct AwayFiles : RepositoryTest {
     const Clips clips;
     QTemporaryDir folder;
 };
+
+TEST_F(AwayFiles, AShowThatIsSavedMeanwhileKeepsWhatADrawingNeeds) {
+    const auto refer = [&](const QString& name) {
+        return show->fileRepository
+            ->addFileReferenceWithFileURL(QUrl::fromLocalFile(onDisk(name)), HYFileReferenceModeAbsolutePath)
+            ->identifier();
+    };
+    const QStringList files{refer("drawing.qtz"), refer("picture.png")};
+    const auto drawing = repository->loader.createSourceWithProperties(
+        {{"class", "HYCompositionVideoSource"},
+         {"identifier", "drawing"},
+         {"fileReference", files[0]},
+         {"inputValuesOfFileReferences", QVariantMap{{"logo", files[1]}}},
+         {"compositionVideoSourceIndentifiers", QVariantMap{{"image", "camera"}}}});
+    ASSERT_TRUE(drawing);
+    QVariantMap needed;
+    (*drawing)->determineSavingDependencies(needed);
+    EXPECT_THAT(needed["fileReferences"].toStringList(), ::testing::UnorderedElementsAreArray(files));
+    EXPECT_EQ(needed["sources"].toStringList(), QStringList("camera"));
+    (*drawing)->cleanup();
+}
 
 TEST_F(AwayFiles, AreToldAndTakenUpAgainWheneverTheyWentAndWhateverTheKind) {
     write(16);
