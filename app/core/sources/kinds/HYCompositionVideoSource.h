@@ -76,6 +76,7 @@ public:
 
 protected:
     void setup() override;
+    bool hasRead() const override { return !isMissing(); }
     void fileIsBack() override;
 
 private:

@@ -60,14 +60,19 @@ void HYFileReferenceSource::setup() {
     });
 }
 
-// Whoever plays the file now keeps what it has.
+// Nothing on air begins anew because its disk was away: it is read again when nobody shows it any more.
 void HYFileReferenceSource::fileStatusDidChange() {
     const auto file = fileReference();
     troubles->tell("file", troubleWith(file && needsFile() ? file->fileStatus() : HYFileStatusFound));
     if (file && file->fileStatus() == HYFileStatusMissing) awayFile_ = file;
-    if (!file || !file->canBeOpened() || awayFile_.load().lock() != file) return;
+    if (!file || !file->canBeOpened() || awayFile_.load().lock() != file || (active() && hasRead())) return;
     awayFile_ = Weak<HYFileReference>();
     fileIsBack();
+}
+
+void HYFileReferenceSource::didDeactivate() {
+    AudibleSource::didDeactivate();
+    if (awayFile_.load().lock()) onMainQueue([this] { fileStatusDidChange(); });
 }
 
 void HYFileReferenceSource::setupWithFileReference(const Ref<HYFileReference>& file) {

@@ -53,6 +53,9 @@ public:
 protected:
     void setup() override;
     virtual void fileReferenceWillChange() {}
+    void didDeactivate() override;
+    // Whether it has something of the file to show. While somebody shows it, it goes on with that.
+    virtual bool hasRead() const { return false; }
     // The file was away, and is there again: it may be another one.
     virtual void fileIsBack() { fileReferenceDidChange(); }
     // For a source that can't go on without the file, which doesn't answer: it counts as away.

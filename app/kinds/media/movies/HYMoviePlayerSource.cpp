@@ -124,18 +124,10 @@ void HYMoviePlayerSource::read(const QString& path) {
     tellWhenBroken(*this, *asset);
 }
 
-// A film that plays goes on, and is read again when nobody shows it any more.
 void HYMoviePlayerSource::fileIsBack() {
     missingFile_ = fileReference();
-    isOutOfDate_ = active() && (hasVideo() || hasAudio());
-    if (isOutOfDate_) return;
     HYFileReferenceSource::fileReferenceDidChange();
     read(fileReference()->fileURL().toLocalFile());
-}
-
-void HYMoviePlayerSource::didDeactivate() {
-    HYFileReferenceSource::didDeactivate();
-    if (isOutOfDate_.exchange(false)) onMainQueue([this] { fileIsBack(); });
 }
 
 void HYMoviePlayerSource::takeAsset(const AssetRef& asset) {

@@ -93,7 +93,7 @@ public:
 protected:
     void setup() override;
     void didActivate() override;
-    void didDeactivate() override;
+    bool hasRead() const override { return hasVideo() || hasAudio(); }
     // How long the source that is given a file waits for it. It takes a later answer as well.
     virtual Seconds patience() const { return briefPatience; }
     // For a film that brings its own input. The first two come from the queue that delivers the sound.
@@ -115,8 +115,7 @@ private:
     Property<QSize> naturalSize_{this, "naturalSize", QSize(0, 0)};
     Property<MediaTime> playbackTime_{this, "playbackTime", MediaTime::zero()};
     Property<VideoFrameRef> cover_{this, "cover"};
-    Weak<HYFileReference> missingFile_;     // was away the last time
-    std::atomic<bool> isOutOfDate_ = false; // what is known of the file is from before it was away
+    Weak<HYFileReference> missingFile_; // was away the last time
     std::vector<Token> observations_;
     const Queue movieQueue_; // starts and stops playbacks, which read on queues of their own
     Timer watch_;            // the queue's

@@ -76,6 +76,25 @@ struct AwayFiles : RepositoryTest {
     QTemporaryDir folder;
 };
 
+TEST_F(AwayFiles, ADrawingOnAirGoesOnWhenItsDiskIsBackAndIsReadAgainAfterwards) {
+    write(16);
+    const auto file = show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(onDisk("drawing.qtz")),
+                                                                        HYFileReferenceModeAbsolutePath);
+    const auto drawing =
+        std::dynamic_pointer_cast<HYCompositionVideoSource>(repository->loader.createSourceWithFileReference(file));
+    ASSERT_TRUE(drawing);
+    repository->insertSource(drawing);
+    drawing->activateForRenderingTarget(HYRenderingTargetProgram);
+    const auto onAir = drawing->composition();
+    pullOut();
+    ASSERT_EQ(file->checkFileStatus(), HYFileStatusMissing);
+    write(32);
+    ASSERT_EQ(file->checkFileStatus(), HYFileStatusFound);
+    EXPECT_FALSE(spinUntil([&] { return drawing->composition() != onAir; }, 1000)) << "it begins anew";
+    drawing->deactivateForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_TRUE(spinUntil([&] { return drawing->compositionTemplateName() == "32"; }, longest));
+}
+
 TEST_F(AwayFiles, AShowThatIsSavedMeanwhileKeepsWhatADrawingNeeds) {
     const auto refer = [&](const QString& name) {
         return show->fileRepository
