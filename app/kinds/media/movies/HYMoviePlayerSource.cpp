@@ -103,10 +103,10 @@ static void tellWhenBroken(const HYMoviePlayerSource& source, const AssetRef& as
 void HYMoviePlayerSource::fileReferenceDidChange() {
     HYFileReferenceSource::fileReferenceDidChange();
     const auto file = fileReference();
-    read(file ? file->pathToRead(patience()) : QString());
+    read(file ? file->pathToRead(patience()) : QString(), patience());
 }
 
-void HYMoviePlayerSource::read(const QString& path) {
+void HYMoviePlayerSource::read(const QString& path, Seconds patience) {
     const auto file = fileReference();
     const auto open = [path] { return Asset::open(path).valueOr(nullptr); };
     const auto late = [weak = weakOf(this), file](const AssetRef& asset) {
@@ -116,7 +116,7 @@ void HYMoviePlayerSource::read(const QString& path) {
         self->isKnown_ = true;
         tellWhenBroken(*self, asset);
     };
-    const auto asset = file ? lookAtFile(path, patience(), open, late) : std::optional(AssetRef());
+    const auto asset = file ? lookAtFile(path, patience, open, late) : std::optional(AssetRef());
     if (!asset) isKnown_ = false;
     takeAsset(asset.value_or(nullptr));
     if (!asset) return;
@@ -124,10 +124,11 @@ void HYMoviePlayerSource::read(const QString& path) {
     tellWhenBroken(*this, *asset);
 }
 
+// All films of a disk are back at once, perhaps while the show is on air: none is waited for.
 void HYMoviePlayerSource::fileIsBack() {
     missingFile_ = fileReference();
     HYFileReferenceSource::fileReferenceDidChange();
-    read(fileReference()->fileURL().toLocalFile());
+    read(fileReference()->fileURL().toLocalFile(), Seconds(0));
 }
 
 void HYMoviePlayerSource::takeAsset(const AssetRef& asset) {

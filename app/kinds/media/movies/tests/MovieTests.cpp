@@ -13,6 +13,7 @@
 #include "platform/testing/SilentVolume.h"
 #include "platform/testing/Testing.h"
 
+#include <QElapsedTimer>
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -506,6 +507,26 @@ TEST_F(Movie, AFilmWhoseVolumeHungOnAirGoesOnWithTheNextPicture) {
         source->cycleWithLayerTime(time += frame, frame);
     EXPECT_LT(shown(), last + 30); // and not where it would be by now
     EXPECT_TRUE(spinUntil([&] { return source->troubles->isEmpty(); }, 20000));
+}
+
+TEST_F(Movie, ADiskThatIsBackHoldsUpNoWindow) {
+    const testing::SilentVolume share;
+    if (!share.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    ASSERT_TRUE(QFile::copy(film(), share.nearPath("film.mov")));
+    open(share.path("film.mov"), HYMoviePlaybackModePlayOnce);
+    const auto file = source->fileReference();
+    qint64 shortest = INT_MAX; // of a few, as the machine may be busy
+    for (int i = 0; i < 5; ++i) {
+        file->fileStatus = HYFileStatusMissing;
+        share.stop();
+        QElapsedTimer wait;
+        wait.start();
+        file->fileStatus = HYFileStatusFound;
+        shortest = std::min(shortest, wait.elapsed());
+        share.goOn();
+        ASSERT_TRUE(spinUntil([&] { return source->isKnown() && source->hasVideo(); }, 20000));
+    }
+    EXPECT_LT(shortest, 50);
 }
 
 TEST_F(Movie, AShareThatAnswersSlowlyIsNoDiskThatHangs) {
