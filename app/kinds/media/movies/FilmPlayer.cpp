@@ -7,6 +7,10 @@
 #include "platform/threads/Log.h"
 #include "platform/threads/ThreadChecks.h"
 
+#include <QFile>
+#include <array>
+#include <sys/stat.h>
+
 namespace vela {
 
 namespace {
@@ -23,6 +27,23 @@ bool isHeardOn(HYRenderingTarget target) {
 bool isFileThere(const HYMoviePlayerSource& source) {
     const auto file = source.fileReference();
     return file && file->canBeOpened() && presenceOfFile(file->fileURL().toLocalFile()) == FilePresence::There;
+}
+
+// Tells a file from the one that had its place before, and from itself on a disk that was away since. None when it
+// can't be asked at once: no cut waits for a slow disk.
+using FileVersion = std::optional<std::array<qint64, 4>>;
+FileVersion versionOf(const QString& path) {
+    constexpr Seconds patience(0.05);
+    const auto version = std::make_shared<FileVersion>();
+    const auto look = [version, path] {
+        struct stat file;
+        if (::stat(QFile::encodeName(path).constData(), &file) == 0)
+            *version = {qint64(file.st_dev), file.st_size, file.st_mtim.tv_sec, file.st_mtim.tv_nsec};
+    };
+    if (!isFarFile(path)) return look(), *version;
+    const Queue looking(QStringLiteral("fileVersion"));
+    looking.async(look);
+    return endsInTime(looking, patience) ? *version : std::nullopt;
 }
 
 } // namespace
@@ -220,8 +241,14 @@ void FilmPlayer::read(const StartRef& start, bool isAhead, std::function<void(co
 struct FilmPlayer::Cue {
     QString path;
     TimeRange range;
+    FileVersion version = versionOf(path);
     StartRef start = std::make_shared<const Start>(Start{HYRenderingTargetProgram});
     std::shared_ptr<MoviePlayback> playback; // null until it is open
+
+    bool isOf(const Cue& other) const {
+        const bool isReplaced = version && other.version && version != other.version;
+        return path == other.path && range == other.range && !isReplaced;
+    }
 };
 
 void FilmPlayer::setIsCued(bool isCued) {
@@ -236,7 +263,7 @@ void FilmPlayer::updateCue() {
     if (!isCued_ || !file || source_.isCleanedUp() || source_.renderingTarget() == HYRenderingTargetProgram)
         return release();
     const Cue wanted{file->fileURL().toLocalFile(), source_.rangeToRead()};
-    if (cue_ && cue_->path == wanted.path && cue_->range == wanted.range) return;
+    if (cue_ && cue_->isOf(wanted)) return;
     release();
     cue_ = std::make_shared<Cue>(wanted);
     read(cue_->start, true, [queue = source_.movieQueue_, weak = std::weak_ptr(cue_)](const Opened& opened) {
@@ -250,8 +277,7 @@ std::shared_ptr<MoviePlayback> FilmPlayer::takeCue() {
     requireCurrent(source_.movieQueue_);
     const auto cue = std::exchange(cue_, nullptr);
     const auto file = source_.fileReference();
-    if (!cue || !cue->playback || cue->path != file->fileURL().toLocalFile() || cue->range != source_.rangeToRead())
-        return nullptr;
+    if (!cue || !cue->playback || !cue->isOf({file->fileURL().toLocalFile(), source_.rangeToRead()})) return nullptr;
     hear(cue->start);
     return cue->playback;
 }

@@ -361,6 +361,28 @@ TEST_F(Movie, ItGoesOnAirWhereItWasCued) {
     EXPECT_TRUE(playsFrom(12));
 }
 
+TEST_F(Movie, AFilmThatWasReplacedWhileItWaitedForItsCutIsTheNewOneOnAir) {
+    const Clips clips;
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("film.mov");
+    const auto put = [&](const QString& from) {
+        return (!QFile::exists(path) || QFile::remove(path)) && QFile::copy(from, path);
+    };
+    const auto isOpen = [&] {
+        const QFileInfoList files =
+            QDir("/proc/self/fd").entryInfoList(QDir::NoDotAndDotDot | QDir::AllEntries | QDir::System);
+        return std::ranges::any_of(files, [&](const QFileInfo& each) { return each.symLinkTarget() == path; });
+    };
+    ASSERT_TRUE(put(film()));
+    open(path, HYMoviePlaybackModePlayOnce);
+    source->setIsCued(true);
+    ASSERT_TRUE(spinUntil(isOpen, 20000));
+    spinUntil([] { return false; }, 1000); // until its first picture is there
+    ASSERT_TRUE(put(clips.make("later.mov", "-i " + film() + " -vf trim=start_frame=10,setpts=PTS-STARTPTS")));
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_TRUE(shows(10, 0));
+}
+
 TEST_F(Movie, AFilmThatIsCutOffPlaysWhatItHasAndEnds) {
     const Clips clips;
     const QString path = clips.make("cut.mov", "-i " + film() + " -c copy -movflags faststart");
