@@ -338,15 +338,16 @@ void HYDocumentController::replaceDocument(const Ref<HYDocument>& document, Ask 
     const auto agreement = std::make_shared<Agreement>(*document);
     const auto adopt = [=, this](const Ref<HYDocument>& fresh) {
         const auto there = old.lock();
-        if (there && !there->isClosed() && !agreement->covers(*there)) return fresh->cleanup();
-        if (there) takeOver(*fresh, *there);
-        if (there) there->close();
+        if (!there || there->isClosed() || !agreement->covers(*there)) return fresh->cleanup();
+        takeOver(*fresh, *there);
+        there->close();
         run(fresh, true);
     };
     load(openingTitle(document->fileURL()), read, adopt,
          [=, this](const Ref<HYDocument>& fresh, bool wasOpen, const Error& error) {
+             if (!fresh || !fresh->isClosed()) return completion(fresh, wasOpen, error);
              const auto there = old.lock();
-             if (!there || !fresh || !fresh->isClosed()) return completion(fresh, wasOpen, error);
+             if (!there || there->isClosed()) return completion(nullptr, false, {}); // by the user, who waits no more
              ask(*there, [=, this](bool mayClose) { // it was dropped, and may be old when the answer comes
                  if (!mayClose || there->isClosed()) return completion(nullptr, false, {});
                  replaceDocument(there, ask, read, completion);

@@ -54,10 +54,13 @@ void open(const RecoveryCopy& copy) {
     const auto stored = copy.document.isEmpty() ? nullptr : shows().documentForURL(copy.document);
     if (!stored) return shows().openDocument(copy.document, read, HYDocumentController::presentFailure);
     const auto ask = [](HYDocument& show, HYDocument::Answer then) { show.canCloseDocument(std::move(then)); };
+    const auto done = [=](const Ref<HYDocument>& opened, bool wasOpen, const Error& error) {
+        if (!opened && !error && stored->isClosed()) return open(copy); // its place is free by now
+        HYDocumentController::presentFailure(opened, wasOpen, error);
+    };
     const auto takePlace = [=] {
         ask(*stored, [=](bool mayClose) {
-            if (mayClose && !stored->isClosed())
-                shows().replaceDocument(stored, ask, read, HYDocumentController::presentFailure);
+            if (mayClose && !stored->isClosed()) shows().replaceDocument(stored, ask, read, done);
         });
     };
     if (stored->saver().fingerprint() == copy.fingerprint) return takePlace();

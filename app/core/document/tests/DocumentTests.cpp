@@ -230,6 +230,17 @@ TEST_F(Documents, WhatBeginsWhileTheSavedShowIsReadIsEndedOnlyIfTheUserAgrees) {
     }
 }
 
+TEST_F(Documents, AShowThatIsClosedWhileItsSavedVersionIsReadStaysClosed) {
+    storeNewsShow();
+    const auto show = open(path);
+    const auto saved = await([&](auto done) {
+        controller.revertDocument(show, done);
+        show->close();
+    });
+    EXPECT_FALSE(saved);
+    EXPECT_TRUE(controller.documents().isEmpty());
+}
+
 TEST_F(Documents, WhoClosesAShowIsNotAskedAnyMoreWhetherToRevertIt) {
     storeNewsShow();
     const auto show = open(path);
