@@ -1,11 +1,15 @@
 #include "platform/net/HttpTransfer.h"
 
+#include "platform/net/Connecting.h"
 #include "platform/net/NetworkStatus.h"
 #include "platform/net/ThisMachine.h"
+#include "platform/threads/Log.h"
 
 #include <QCoreApplication>
+#include <cerrno>
+#include <cstring>
 #include <curl/curl.h>
-#include <fcntl.h>
+#include <netinet/in.h>
 
 namespace vela {
 
@@ -82,10 +86,22 @@ Error urlError(UrlErrorCode code, const QUrl& url) {
 }
 
 struct CurlCallbacks {
-    // Programs that we start must not hold our connections open.
-    static int socketMade(void*, curl_socket_t socket, curlsocktype) {
-        fcntl(socket, F_SETFD, FD_CLOEXEC);
-        return CURL_SOCKOPT_OK;
+    // A server's name is its owner's, who may let it lead to this machine, too. By https a server here answers only if
+    // it has a certificate for that name, and a proxy may well be here, on a port of its own. Programs that we start
+    // must not hold our connections open.
+    static curl_socket_t makeSocket(HttpTransfer* transfer, curlsocktype, curl_sockaddr* to) {
+        HostAddress address{.size = to->addrlen};
+        std::memcpy(&address.storage, &to->addr, to->addrlen);
+        const int port = ntohs(reinterpret_cast<const sockaddr_in&>(address.storage).sin_port); // also of IPv6
+        const QUrl& url = transfer->request_.url;
+        if (url.scheme() == u"http" && port == url.port(80) && isOwnAddress(address.text()) &&
+            !isThisMachine(url.host())) {
+            velaLog(LogMiscellaneous, 2,
+                    QStringLiteral("A request was kept from %1, which leads to this computer").arg(url.host()));
+            errno = ECONNREFUSED;
+            return CURL_SOCKET_BAD;
+        }
+        return socket(to->family, to->socktype | SOCK_CLOEXEC, to->protocol);
     }
 
     static size_t header(char* data, size_t, size_t length, HttpTransfer* transfer) {
@@ -168,7 +184,8 @@ Error HttpTransfer::prepare() {
     curl_easy_setopt(curl_, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     curl_easy_setopt(curl_, CURLOPT_CONNECTTIMEOUT, 60L);
     curl_easy_setopt(curl_, CURLOPT_TCP_KEEPALIVE, 1L);
-    curl_easy_setopt(curl_, CURLOPT_SOCKOPTFUNCTION, &CurlCallbacks::socketMade);
+    curl_easy_setopt(curl_, CURLOPT_OPENSOCKETFUNCTION, &CurlCallbacks::makeSocket);
+    curl_easy_setopt(curl_, CURLOPT_OPENSOCKETDATA, this);
     curl_easy_setopt(curl_, CURLOPT_HEADERFUNCTION, &CurlCallbacks::header);
     curl_easy_setopt(curl_, CURLOPT_HEADERDATA, this);
     curl_easy_setopt(curl_, CURLOPT_WRITEFUNCTION, &CurlCallbacks::data);

@@ -23,6 +23,7 @@ extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo
     static const auto real = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
     const QByteArrayView name(host);
     while (name == "silent.test" && areNameServersSilent) usleep(10'000);
+    if (name == "strangers.test") return real("127.0.0.1", service, hints, found);
     if (name != "both.test") return real(host, service, hints, found);
     real("127.0.0.1", service, hints, found);
     return real("2001:db8::1", service, hints, &(*found)->ai_next); // leads nowhere
@@ -88,6 +89,14 @@ TEST(Connecting, TellsWhatSaysMostAboutAFailure) {
     ASSERT_EQ(addresses.size(), 2u);
     EXPECT_EQ(connectToFirst(addresses, isOver).error().code(), ECONNREFUSED) << "not that there is no IPv6";
     EXPECT_EQ(connectToFirst({}, [] { return true; }).error().code(), ETIMEDOUT) << "the name server was silent";
+}
+
+TEST(Connecting, NoRequestToAStrangersServerGetsHere) {
+    const vela::testing::LocalServer server([](const auto&, auto& client) { client.answer(200, "here"); });
+    const auto ask = [&](const char* host) { return sendRequestAndWait({.url = server.url("/", host)}); };
+    EXPECT_EQ(ask("strangers.test").error().code(), UrlErrorCannotConnectToHost);
+    EXPECT_TRUE(server.requests().isEmpty());
+    for (const char* host : {"localhost", "127.0.0.1"}) EXPECT_EQ(ask(host).valueOr({}).body, "here") << host;
 }
 
 TEST(Connecting, NobodyWaitsForANameThatIsLookedUpInVain) {
