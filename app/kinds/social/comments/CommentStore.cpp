@@ -67,6 +67,7 @@ void CommentStore::takeOver(ShowAttachment& before) {
     toldAt_ = former.toldAt_;
     receivedAt_ = former.receivedAt_;
     lastReceived_ = former.lastReceived_;
+    session_ = former.session_; // what was cleared stays away
     total_ = former.total_;
     feedShow(HYProtocolInputLatestComments);
     switchLive(former.liveComment());

@@ -59,7 +59,7 @@ private:
     double toldAt_ = -INFINITY;                  // in the host's seconds
     QHash<const HYComment*, double> receivedAt_; // of those that the compositions have got, in seconds since 2001
     double lastReceived_ = 0;
-    const int session_ = QRandomGenerator::global()->bounded(1, INT_MAX);
+    int session_ = QRandomGenerator::global()->bounded(1, INT_MAX);
     qsizetype total_ = 0; // that the compositions have got, also what was taken out since
     Timer nextTelling_;
     Token layersObservation_;

@@ -1,4 +1,7 @@
 #include "app/core/document/tests/DocumentTest.h"
+#include "app/core/layers/HYVideoLayer.h"
+#include "app/core/layers/LayerStack.h"
+#include "app/core/rendering/compositions/LatestComments.h"
 #include "app/kinds/social/comments/StrangersInput.h"
 #include "app/kinds/social/views/CommentList.h"
 #include "app/kinds/social/views/HYCommentsTabViewController.h"
@@ -72,15 +75,23 @@ struct CommentsWindow : DocumentTest {
 
 TEST_F(CommentsWindow, StaysWhenTheShowIsReverted) {
     blank()->close(); // what closing needs is made, as it is at a launch
+    store->insertCommentsLayer();
     ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
     const auto first = post("First"), starred = post("Starred");
     starred->isFavorite = true;
     store->switchLive(first);
+    const auto session = [](const Ref<HYDocument>& of) {
+        const auto list = of->layers->layers().value(0);
+        return list ? list->valueForInputKey(HYProtocolInputLatestComments).toMap().value("Session").toInt() : 0;
+    };
+    const int before = session(show);
+    EXPECT_NE(before, 0);
     const auto reverted = await([&](auto done) { controller.revertDocument(show, done); });
     ASSERT_TRUE(reverted);
     const auto now = reverted->attachment<CommentStore>();
     EXPECT_EQ(now->comments(), (QList{starred, first}));
     EXPECT_EQ(now->liveComment(), first);
+    EXPECT_EQ(session(reverted), before) << "what was cleared would come back on air";
     now->addComments(
         {HYComment::commentWithMessage("Starred", "Ada", starred->date(), {})}); // as its chat is read again
     endTurn();
