@@ -233,11 +233,17 @@ fs::path exchange(const fs::path& path, const fs::path& source) {
 }
 
 // Writes a whole tree through to the disk, else a power failure could leave empty files under the new name. False with
-// errno set when something was lost, as on a share that is full and tells so only now.
+// errno set when a file was lost, as on a share that is full or gone and tells so only now. Some file systems refuse
+// this for folders; they need no help.
 bool bringToDisk(const fs::path& path) {
     const auto flush = [](const fs::path& place) {
         FileDescriptor item(::open(place.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
-        return item < 0 || ::fsync(item) == 0 || (errno != EIO && errno != ENOSPC && errno != EDQUOT);
+        if (item < 0 || ::fsync(item) == 0) return true;
+        const int number = errno;
+        struct stat status;
+        const bool isFile = ::fstat(item, &status) == 0 && S_ISREG(status.st_mode);
+        errno = number;
+        return !isFile;
     };
     std::error_code error;
     for (fs::recursive_directory_iterator entry(path, error), end; !error && entry != end; entry.increment(error))

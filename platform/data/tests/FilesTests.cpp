@@ -8,12 +8,22 @@
 #include <QFileInfo>
 #include <QTemporaryDir>
 #include <csignal>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
+
+static int flushFault = 0;
+
+// As shares tell only then that they could not keep what was written.
+extern "C" int fsync(int file) {
+    static const auto flush = reinterpret_cast<decltype(&fsync)>(dlsym(RTLD_NEXT, "fsync"));
+    errno = flushFault;
+    return flushFault ? -1 : flush(file);
+}
 
 namespace vela {
 namespace {
@@ -208,6 +218,18 @@ TEST_F(Files, ReplacesFilesAndFolders) {
     EXPECT_EQ(entries(), QStringList{"fresh"});
     EXPECT_FALSE(replaceItem(path("fresh"), path("none")));
     EXPECT_EQ(read("fresh"), "file");
+}
+
+TEST_F(Files, WhatCouldNotBeKeptReplacesNothing) {
+    write("show/document", "old");
+    write("new/document", "new");
+    for (const int fault : {ENOSPC, EHOSTDOWN, ETIMEDOUT, ESTALE}) {
+        flushFault = fault;
+        const auto replaced = replaceItem(path("show"), path("new"));
+        flushFault = 0;
+        EXPECT_TRUE(replaced.error().is(PosixErrorDomain, fault)) << fault;
+        EXPECT_EQ(read("show/document"), "old");
+    }
 }
 
 TEST_F(Files, ReplacesFromAnotherVolume) {
