@@ -17,6 +17,7 @@
 #include "platform/ui/ToolTips.h"
 #include "platform/ui/WindowController.h"
 #include "platform/ui/tests/Answers.h"
+#include "platform/ui/windows/Stacking.h"
 
 #include <QApplication>
 #include <QDialogButtonBox>
@@ -34,11 +35,23 @@
 #include <QTimer>
 #include <QToolTip>
 #include <QVariantAnimation>
+#include <QWindow>
 #include <csignal>
 #include <gtest/gtest.h>
 
 namespace vela {
 namespace {
+
+// As a question at the launch, and the progress of a show that opens, which is shown again and again.
+TEST(Desktop, WindowsThatStayInFrontDoNotBelongToEachOther) {
+    QWidget progress, question;
+    for (QWidget* each : {&progress, &question, &progress}) {
+        each->hide();
+        keepInFront(each);
+        each->show();
+    }
+    EXPECT_FALSE(progress.windowHandle()->transientParent() && question.windowHandle()->transientParent());
+}
 
 TEST(Desktop, OpensOnlyWebPagesAndDocuments) {
     QTemporaryDir folder;

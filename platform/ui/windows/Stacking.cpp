@@ -78,7 +78,10 @@ void whenOver(QDialog* dialog, std::function<void(bool)> handler) {
 
 void keepInFront(QWidget* window, bool leavesKeyboard) {
     window->setWindowFlag(Qt::Dialog); // the toolkit tells window managers only of dialogs where they belong
-    const auto isOther = [window](const QWidget* each) { return each != window && each->windowHandle(); };
+    // Not another one that is kept in front: two that belong to each other would hang whoever looks for their owner.
+    const auto isOther = [window](const QWidget* each) {
+        return each != window && each->windowType() == Qt::Window && each->windowHandle();
+    };
     if (const QWidget* below = operatorsWindow(isOther)) {
         window->setAttribute(Qt::WA_ShowWithoutActivating, leavesKeyboard);
         window->winId(); // makes its handle, which learns of that
