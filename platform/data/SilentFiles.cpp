@@ -9,22 +9,34 @@
 #include <filesystem>
 #include <future>
 #include <private/qfsfileengine_p.h>
+#include <thread>
 
 namespace vela {
 
 namespace {
 
-// What `look` answers, on another thread if the file is far. Nothing once its volume is silent. A disk that has to wake
-// up is waited for: its files must never be taken for names that are free.
+constexpr Seconds slowestAnswer(1); // of a volume that works, such as a share at the other end of a long line
+
+// Waits for the answer of a slow volume. Nobody may touch a silent one: that would hold up those that lie beside it.
+bool isSilentForLong(const QString& path) {
+    while (isSilentFile(path)) {
+        if (silenceOfFile(path) > slowestAnswer) return true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    return false;
+}
+
+// What `look` answers, on another thread if the file is far. Nothing once its volume is silent. A slow one, or a disk
+// that has to wake up, is waited for: its files must never be taken for names that are free.
 template <typename Look, typename Answer = std::invoke_result_t<Look>>
 std::optional<Answer> lookUnlessSilent(const QString& path, Look look) {
     if (!isFarFile(path)) return look();
-    if (isSilentFile(path)) return std::nullopt;
+    if (isSilentForLong(path)) return std::nullopt;
     const auto answer = std::make_shared<std::promise<Answer>>();
     auto awaited = answer->get_future();
     Queue(QStringLiteral("farFile")).async([answer, look = std::move(look)] { answer->set_value(look()); });
     while (awaited.wait_for(briefPatience) == std::future_status::timeout)
-        if (isSilentFile(path)) return std::nullopt;
+        if (isSilentForLong(path)) return std::nullopt;
     return awaited.get();
 }
 

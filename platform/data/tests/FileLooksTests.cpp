@@ -175,5 +175,25 @@ TEST(FileLooks, QtWaitsForNoSilentVolume) {
     EXPECT_EQ(presenceOfFile(path), FilePresence::Missing);
 }
 
+// As over a mobile line. A file panel would show empty folders, and names that are taken would be free.
+TEST(FileLooks, QtFindsWhatLiesOnASlowShare) {
+    testing::SilentVolume share;
+    if (!share.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    const auto noWaiting = keepQtFromSilentFiles();
+    const QString path = share.path("here"), folder = QFileInfo(path).path();
+    const std::jthread line([&share](const std::stop_token& isOver) {
+        while (!isOver.stop_requested())
+            for (const bool answers : {false, true}) {
+                answers ? share.goOn() : share.stop();
+                std::this_thread::sleep_for(std::chrono::milliseconds(answers ? 50 : 300));
+            }
+    });
+    for (int time = 0; time < 5; ++time) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(110));
+        EXPECT_TRUE(QFileInfo::exists(path));
+        EXPECT_TRUE(QDir(folder).entryList(QDir::Files).contains("here"));
+    }
+}
+
 } // namespace
 } // namespace vela
