@@ -4,6 +4,7 @@
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/LayerPasteboard.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/rendering/templates/CompositionReach.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/base/InputRecords.h"
 #include "app/core/sources/repository/DocumentSources.h"
@@ -69,6 +70,7 @@ void pasteAttributesFromPastboard(HYVideoLayerSetting& setting, const std::optio
     const QList<Reach> callsBefore = setting.calls();
     for (const Reach& call : setting.callsIn(values)) // another show may have brought them along
         if (!callsBefore.contains(call)) call.wasRead(show);
+    for (const Reach& picture : picturesNamedIn(setting.compositionTemplate(), values)) picture.wasRead(show);
     for (const QString& key : setting.inputKeys())
         if (values.contains(key)) setting.setValueFromPropertyList(values[key], key);
     for (const QString& key : setting.ports().sourceInputKeys)

@@ -7,6 +7,7 @@
 #include "app/core/layers/OrderedLists.h"
 #include "app/core/layers/templates/HYLayerTemplateRepository.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/rendering/templates/CompositionReach.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/AudibleSource.h"
 #include "libs/foundation/Strings.h"
@@ -251,7 +252,9 @@ void HYVideoLayer::rearrangeSettings(int oldIndex, int newIndex, const QString& 
 }
 
 void HYVideoLayer::layerSettingDidChangeValue(const HYVideoLayerSetting& setting, const QString& key) {
-    for (const Reach& call : setting.callsIn({{key, setting.valueForInputKey(key)}})) call.wasEntered(document());
+    const QVariantMap changed{{key, setting.valueForInputKey(key)}};
+    for (const Reach& reach : setting.callsIn(changed) + picturesNamedIn(setting.compositionTemplate(), changed))
+        reach.wasEntered(document());
     if (liveSetting().get() != &setting || !setting.isPlainInput(key)) return;
     velaLog(LogRendering, 4, QStringLiteral("Changing patchProxy.%1").arg(key));
     // The program may call nothing before lines that are held back reach it, and until they have gone.
@@ -308,13 +311,13 @@ void HYVideoLayer::updateHeldBackCalls() {
 
 void HYVideoLayer::tellOfHeldBackCalls() const {
     velaLog(LogGeneral, 1,
-            QStringLiteral("\"%1\" calls no addresses: they came with a show and were not allowed").arg(name()));
+            QStringLiteral("\"%1\" leaves addresses alone that came with a show and were not allowed").arg(name()));
     dispatch_async_to_main_if_needed(
         [show = document()] { NotificationCenter::shared().post(ReachWasRefused, show.get()); });
 }
 
 void HYVideoLayer::request(const Setting& setting, bool endsAtOnce) {
-    if (setting && areCallsHeldBack(*setting, document())) tellOfHeldBackCalls();
+    if (setting && (areCallsHeldBack(*setting, document()) || arePicturesHeldBack(*setting))) tellOfHeldBackCalls();
     {
         std::lock_guard lock(requestMutex_);
         request_ = {setting, endsAtOnce};

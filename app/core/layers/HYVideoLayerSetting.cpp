@@ -7,6 +7,7 @@
 #include "app/core/rendering/compositions/AccountInputs.h"
 #include "app/core/rendering/compositions/HYQCPatchProxy.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/rendering/templates/CompositionReach.h"
 #include "app/core/rendering/templates/HYCompositionTemplate.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/AudibleSource.h"
@@ -139,7 +140,8 @@ Ref<HYVideoLayerSetting> HYVideoLayerSetting::withDictionaryRepresentation(const
 
     auto setting = make<HYVideoLayerSetting>(layer);
     setting->restoredFrom_ = dictionary;
-    for (const Reach& call : setting->callsIn(*values)) call.wasRead(layer->document());
+    for (const Reach& reach : setting->callsIn(*values) + picturesNamedIn(setting->compositionTemplate(), *values))
+        reach.wasRead(layer->document());
     setting->setInputValuesWithPropertyList(*values);
     setting->ownName_ = text("name");
     setting->nameFallback_ = text("nameFallback");
@@ -175,6 +177,7 @@ QVariantMap HYVideoLayerSetting::dictionaryRepresentation() const {
     QVariantMap values = restoredFrom_["inputValues"].toMap();
     values.removeIf([this](QVariantMap::iterator entry) { return inputKeys().contains(entry.key()); });
     values.insert(propertyListFromInputValues());
+    for (const Reach& picture : picturesNamedIn(compositionTemplate(), values)) picture.wasStored(document);
     stored["inputValues"] = values;
     stored["inputValuesOfSources"] = storedSources(*this);
     stored["inputValuesOfFileReferences"] = storedFiles(*this);

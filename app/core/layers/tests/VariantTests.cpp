@@ -1,6 +1,11 @@
 #include "app/core/layers/AttributeClipboard.h"
 #include "app/core/layers/tests/LayersTest.h"
+#include "app/core/rendering/templates/CompositionReach.h"
+#include "app/core/sources/kinds/HYCompositionVideoSource.h"
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
+#include "app/core/sources/templates/HYAnimationTemplateRepository.h"
+#include "platform/composition/PlugInHost.h"
+#include "platform/data/Bundle.h"
 
 namespace vela::testing {
 
@@ -19,6 +24,45 @@ TEST_F(Variants, TheLiveOneComesBackFromUndoAndTheLastOneStays) {
     undo->undo();
     EXPECT_EQ(layer->dictionaryRepresentation(), before);
     EXPECT_TRUE(layer->settings()[1]->isLiveSetting());
+}
+
+TEST_F(Variants, AddressesOfPicturesAreAskedAboutWhereAShowBringsThemAlong) {
+    ASSERT_TRUE(PlugInHost::shared().load(Bundle::main().plugInsPath() + "/QCNMImageImporter.plugin"));
+    const QVariantMap importer{{"class", "QCPlugInPatch"}, {"identifier", "QCNMImageImporterPlugIn"}, {"key", "i"}};
+    const QVariantMap address{{"node", "i"}, {"port", "inputImageLocation"}, {"key", "Address"}};
+    const QVariantMap macro{{"nodes", QVariantList{importer}}, {"publishedInputPorts", QVariantList{address}}};
+    const QString path = folder_.filePath("logo.qtz"), identifier = UUIDString();
+    ASSERT_TRUE(
+        writePropertyListFile(path, QVariantMap{{"hy_LayerIdentifier", identifier},
+                                                {"hy_LayerVersion", 1.0},
+                                                {"rootPatch", QVariantMap{{"class", "Macro"}, {"state", macro}}}}));
+    auto& repository = HYLayerTemplateRepository::sharedLayerTemplateRepository();
+    repository.addTemplateAtURL(QUrl::fromLocalFile(path));
+    const auto logo = repository.layerTemplate(identifier);
+    const Setting own = stack.insertLayerTemplate(logo, 0)->editSetting();
+    own->setValue("http://a.test/own.png", "Address");
+    QVariantMap stored = own->dictionaryRepresentation();
+
+    const Ref<Show> other = newShow();
+    const Layer layer = other->layers->insertLayerTemplate(logo, 0);
+    EXPECT_TRUE(HYVideoLayerSetting::withDictionaryRepresentation(layer, stored));
+    EXPECT_TRUE(Reach::heldBackIn(*other).isEmpty()) << "it was saved here";
+    stored["inputValues"] = QVariantMap{{"Address", "http://a.test/strangers.png"}};
+    const Setting strangers = HYVideoLayerSetting::withDictionaryRepresentation(layer, stored);
+    const QList<Reach> held{{"Load a picture", "http://a.test/strangers.png"}};
+    EXPECT_EQ(Reach::heldBackIn(*other), held);
+    EXPECT_FALSE(arePicturesHeldBack(*own));
+    EXPECT_TRUE(arePicturesHeldBack(*strangers));
+    Reach::allow(held);
+    EXPECT_FALSE(arePicturesHeldBack(*strangers));
+
+    HYAnimationTemplateRepository::sharedAnimationTemplateRepository().addTemplate(logo);
+    const auto source = make<HYCompositionVideoSource>(other);
+    EXPECT_TRUE(source->setupWithProperties({{"identifier", source->identifier()},
+                                             {"compositionIdentifier", identifier},
+                                             {"inputValues", QVariantMap{{"Address", "http://a.test/source.png"}}}}));
+    EXPECT_EQ(Reach::heldBackIn(*other), (QList<Reach>{{"Load a picture", "http://a.test/source.png"}}));
+    source->cleanup();
 }
 
 TEST_F(Variants, UndoOfTheListLeavesTheOneThatGoesOnAirNext) {

@@ -140,8 +140,9 @@ bool HYRenderer::renderAtTime(Canvas& canvas, double time, const RenderArguments
 }
 
 bool HYRenderer::mayLoadPictures() const {
-    return compositionTemplate_ && (!compositionTemplate_->isFromDocument ||
-                                    !CompositionReach::of(*compositionTemplate_).pictures.isHeldBack());
+    if (!compositionTemplate_) return false;
+    return compositionTemplate_->isFromDocument ? !CompositionReach::of(*compositionTemplate_).pictures.isHeldBack()
+                                                : !arePicturesHeldBack(*this);
 }
 
 bool HYRenderer::wereRefusedPicturesAllowed() const {

@@ -1,6 +1,7 @@
 #include "app/core/rendering/compositions/HYRendererSyncGroup.h"
 
 #include "app/core/rendering/compositions/HYProtocolRenderer.h"
+#include "app/core/rendering/templates/CompositionReach.h"
 
 #include <QScopedValueRollback>
 
@@ -38,8 +39,10 @@ Token HYRendererSyncGroup::watch(HYProtocolRenderer& renderer, const QString& ke
     return renderer.observe(this, "patchProxyUI." + key, New, [this, &renderer, key, last](const Change&) {
         const QVariant value = renderer.valueForInputKey(key);
         if (std::exchange(*last, value) == value) return;
-        if (propagate(renderer, [&](HYProtocolRenderer& to) { to.setInput(renderer.input(key), key); }) && didSync)
-            didSync(key);
+        if (!propagate(renderer, [&](HYProtocolRenderer& to) { to.setInput(renderer.input(key), key); })) return;
+        for (const Reach& picture : picturesNamedIn(renderer.compositionTemplate(), {{key, value}}))
+            picture.wasEntered();
+        if (didSync) didSync(key);
     });
 }
 

@@ -1,9 +1,12 @@
 #include "app/core/rendering/templates/CompositionReach.h"
 
+#include "app/core/rendering/compositions/HYRenderer.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/rendering/templates/HYCompositionTemplate.h"
 #include "platform/composition/PatchDescription.h"
 #include "platform/data/PropertyList.h"
+#include "platform/data/Values.h"
+#include "platform/object/UndoManager.h"
 
 #include <QCryptographicHash>
 
@@ -44,6 +47,32 @@ CompositionReach CompositionReach::of(HYCompositionTemplate& compositionTemplate
     const QString key = compositionTemplate.identifier;
     if (const auto found = known.constFind(key); found != known.constEnd()) return *found;
     return *known.insert(key, readReach(compositionTemplate));
+}
+
+QList<Reach> picturesNamedIn(const Ref<HYCompositionTemplate>& compositionTemplate, const QVariantMap& inputValues) {
+    QList<Reach> found;
+    const auto composition = compositionTemplate ? compositionTemplate->composition() : nullptr;
+    if (!composition || compositionTemplate->isFromDocument || !composition->rootPatch()->picturePlaces.contains(""))
+        return found;
+    for (const auto& [key, value] : inputValues.asKeyValueRange()) {
+        const QVariant own = composition->attributes().value(key).toMap().value(PortAttributeDefaultValueKey);
+        if (value == own || value == compositionTemplate->defaultValueForInputKey(key)) continue;
+        for (const QString& line : stringValue(value).value_or(QString()).split('\n'))
+            if (const QString place = line.trimmed(); place.contains(u"://"))
+                found.append({QStringLiteral("Load a picture"), place});
+    }
+    return found;
+}
+
+bool arePicturesHeldBack(const HYRenderer& renderer) {
+    QVariantMap texts;
+    for (const QString& key : renderer.inputKeys())
+        if (renderer.portType(key) == PortTypeString) texts.insert(key, renderer.valueForInputKey(key));
+    const ChangesFromElsewhere nobodysWord(false);
+    return std::ranges::any_of(picturesNamedIn(renderer.compositionTemplate(), texts), [](const Reach& picture) {
+        picture.wasEntered(); // by a hand or the composition, unless a show has brought it along
+        return picture.isHeldBack();
+    });
 }
 
 bool mayClickInPages(HYCompositionTemplate& compositionTemplate) {

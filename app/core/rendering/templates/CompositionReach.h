@@ -5,6 +5,7 @@
 namespace vela {
 
 class HYCompositionTemplate;
+class HYRenderer;
 
 // What a composition reaches beyond its show by itself. It is known by its name and content.
 struct CompositionReach {
@@ -14,6 +15,12 @@ struct CompositionReach {
     static CompositionReach of(HYCompositionTemplate& compositionTemplate);
     QList<Reach> all() const { return {pictures, clicks}; }
 };
+
+// The addresses in the values of an installed composition that loads pictures from wherever these say. Those that it
+// has by itself don't count.
+QList<Reach> picturesNamedIn(const Ref<HYCompositionTemplate>& compositionTemplate, const QVariantMap& inputValues);
+// Whether a show has brought along one of those that it has now, and the user has yet to allow it.
+bool arePicturesHeldBack(const HYRenderer& renderer);
 
 // Installed compositions may. Another one may only if its content tells of clicks, so that the user was asked.
 bool mayClickInPages(HYCompositionTemplate& compositionTemplate);

@@ -14,6 +14,7 @@
 #include "platform/data/SystemVersion.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/graphics/Canvas.h"
+#include "platform/testing/LocalServer.h"
 #include "platform/testing/Testing.h"
 #include "platform/threads/HostClock.h"
 #include "platform/ui/Menu.h"
@@ -245,6 +246,38 @@ TEST_F(Templates, PicturesOfAStrangersCompositionWaitForTheUser) {
     for (int i = 0; i < 20; ++i, std::this_thread::sleep_for(std::chrono::milliseconds(10))) ASSERT_FALSE(isLoaded());
     Reach::allow(held);
     EXPECT_TRUE(spinUntil(isLoaded));
+}
+
+TEST_F(Templates, PicturesThatAShowNamesForAnInstalledCompositionWaitForTheUser) {
+    ASSERT_TRUE(PlugInHost::shared().load(Bundle::main().plugInsPath() + "/QCNMImageImporter.plugin"));
+    const LocalServer server([](const auto&, auto& client) { client.answer(404); });
+    const QVariantMap importer{{"class", "QCPlugInPatch"}, {"identifier", "QCNMImageImporterPlugIn"}, {"key", "i"}};
+    const QVariantMap address{{"node", "i"}, {"port", "inputImageLocation"}, {"key", "Address"}};
+    const QVariantMap macro{{"nodes", QVariantList{importer}}, {"publishedInputPorts", QVariantList{address}}};
+    const QString path = folder.filePath("installed.qtz");
+    ASSERT_TRUE(
+        writePropertyListFile(path, QVariantMap{{"rootPatch", QVariantMap{{"class", "Macro"}, {"state", macro}}}}));
+    const auto installed = read(path);
+    const auto isAsked = [&](HYProtocolRenderer& renderer, const char* target) {
+        Canvas canvas({16, 9});
+        renderer.renderAtTime(canvas, hostSeconds());
+        return std::ranges::any_of(server.requests(), [&](const auto& each) { return each.target == target; });
+    };
+
+    const auto show = vela::make<Show>();
+    const QVariantMap stored{{"Address", server.url("/strangers")}};
+    const QList<Reach> named = picturesNamedIn(installed, stored);
+    ASSERT_EQ(named.size(), 1);
+    named[0].wasRead(show);
+    const auto strangers = vela::make<HYProtocolRenderer>(installed), own = vela::make<HYProtocolRenderer>(installed);
+    strangers->setInputValuesWithPropertyList(stored);
+    for (int i = 0; i < 20; ++i, std::this_thread::sleep_for(std::chrono::milliseconds(10)))
+        ASSERT_FALSE(isAsked(*strangers, "/strangers"));
+    own->setValue(server.url("/own"), "Address");
+    EXPECT_TRUE(spinUntil([&] { return isAsked(*own, "/own"); }));
+    EXPECT_EQ(Reach::heldBackIn(*show), named);
+    Reach::allow(named);
+    EXPECT_TRUE(spinUntil([&] { return isAsked(*strangers, "/strangers"); }));
 }
 
 // A composition that is installed meanwhile may be newer.

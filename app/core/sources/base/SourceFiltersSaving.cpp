@@ -1,5 +1,6 @@
 // The filters of a source as a show stores them.
 #include "app/core/rendering/compositions/HYFilter.h"
+#include "app/core/rendering/templates/CompositionReach.h"
 #include "app/core/rendering/templates/HYFilterTemplateRepository.h"
 #include "app/core/sources/HYSource.h"
 #include "app/core/sources/base/InputRecords.h"
@@ -49,7 +50,10 @@ Ref<HYFilter> SourceFilters::makeFilter(const QVariantMap& record) {
         filter->identifier = *uuid;
     else
         logUnusable(record, uuidKey);
-    if (const auto values = mapValue(record.value(valuesKey))) filter->setInputValuesWithPropertyList(*values);
+    if (const auto values = mapValue(record.value(valuesKey))) {
+        for (const Reach& picture : picturesNamedIn(filterTemplate, *values)) picture.wasRead(source_.show());
+        filter->setInputValuesWithPropertyList(*values);
+    }
     restoreFiles(*filter, dictionaryIn(record, filesKey), source_.show());
 
     HotKeys hotKeys;
@@ -100,8 +104,9 @@ QVariantMap SourceFilters::record(const HYFilter& filter) const {
                        {versionKey, filter.compositionTemplate()->version()},
                        {sourcesKey, storedSources(filter)},
                        {hotKeysKey, hotKeys}};
-    if (const QVariantMap values = filter.propertyListFromInputValues(); !values.isEmpty())
-        record.insert(valuesKey, values);
+    const QVariantMap values = filter.propertyListFromInputValues();
+    for (const Reach& picture : picturesNamedIn(filter.compositionTemplate(), values)) picture.wasStored();
+    if (!values.isEmpty()) record.insert(valuesKey, values);
     if (const QVariantMap files = storedFiles(filter); !files.isEmpty()) record.insert(filesKey, files);
     return record;
 }

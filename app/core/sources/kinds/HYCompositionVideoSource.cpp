@@ -127,8 +127,10 @@ bool HYCompositionVideoSource::configureWithCompositionTemplate(const Ref<HYComp
     const bool hasNamedItself =
         properties.contains("nameFallback") && renderer->outputKeys().contains(HYProtocolOutputSettingName);
     if (!hasNamedItself) nameFallback = compositionTemplate->name();
-    if (const auto values = mapValue(properties.value(inputValuesKey)))
+    if (const auto values = mapValue(properties.value(inputValuesKey))) {
+        for (const Reach& picture : picturesNamedIn(compositionTemplate, *values)) picture.wasRead(owner);
         renderer->setInputValuesWithPropertyList(*values);
+    }
     if (auto* provided = LayerProvidedSources::shared(); provided && owner)
         provided->provideEmbeddedSources(*renderer, *owner, properties.isEmpty());
 
@@ -326,7 +328,9 @@ QVariantMap HYCompositionVideoSource::dictionaryRepresentation() const {
     put(AccountInputs::storedKey, storedAccounts_, storedAccounts_.isValid());
     if (const auto renderer = composition()) {
         compositionReachWasStored(*renderer->compositionTemplate());
-        dictionary[inputValuesKey] = renderer->propertyListFromInputValues();
+        const QVariantMap values = renderer->propertyListFromInputValues();
+        for (const Reach& picture : picturesNamedIn(renderer->compositionTemplate(), values)) picture.wasStored();
+        dictionary[inputValuesKey] = values;
         dictionary[compositionSourcesKey] = storedSources(*renderer);
         if (const QVariantMap files = storedFiles(*renderer); !files.isEmpty()) dictionary[filesKey] = files;
         AccountInputs::saveAccountDataTo(dictionary, *renderer);
