@@ -9,15 +9,37 @@
 #include <cmath>
 #include <condition_variable>
 #include <mutex>
+#include <utility>
 
 namespace vela {
 
+namespace {
+
+constexpr std::chrono::milliseconds Patience{200}; // with a thread that gets no processor
+
+} // namespace
+
 struct HYPreciseTimer::State {
-    // Waits for the time; false when the timer is to stop.
-    bool waitUntil(uint64_t due) {
+    // Waits for the tick, at rest for a later one, and leaves in `tick` which it was; false when the timer is to stop.
+    bool waitFor(uint64_t& tick, const auto& dueAt) {
+        const auto timeOf = [&](uint64_t which) { return Clock::time_point(std::chrono::nanoseconds(dueAt(which))); };
         std::unique_lock lock(mutex);
-        return !changed.wait_until(lock, Clock::time_point(std::chrono::nanoseconds(due)),
-                                   [this] { return isStopping; });
+        if (rests) isAtRest = true;
+        if (isAtRest) {
+            changed.wait_until(lock, timeOf(tick + 2), [this] { return isStopping || !rests; });
+            while (hostTime() >= dueAt(tick + 1)) ++tick;
+            if (hostTime() >= dueAt(tick)) return !isStopping;
+        }
+        if (std::exchange(isAtRest, false)) changed.notify_all();
+        return !changed.wait_until(lock, timeOf(tick), [this] { return isStopping; });
+    }
+
+    void setResting(bool wanted) {
+        std::unique_lock lock(mutex);
+        rests = wanted;
+        if (rests) return;
+        changed.notify_all();
+        changed.wait_for(lock, Patience, [this] { return isStopping || !isAtRest; });
     }
 
     // Each tick's time is counted from the first one: a step of whole nanoseconds would drift. A tick allocates
@@ -26,18 +48,19 @@ struct HYPreciseTimer::State {
         makeThreadRealtime();
         const uint64_t begin = hostTime();
         uint64_t tick = 0;
-        const auto due = [&] { return begin + uint64_t(std::llround(double(tick) * step)); };
+        const auto dueAt = [&](uint64_t which) { return begin + uint64_t(std::llround(double(which) * step)); };
+        const auto due = [&] { return dueAt(tick); };
         do {
             runGuarded([&] { scheduled(due()); }, name);
-            for (++tick; hostTime() > due(); ++tick)
+            for (++tick; !isAtRest && hostTime() > due(); ++tick)
                 if (skipping) runGuarded([&] { skipping(due()); }, name);
-        } while (waitUntil(due()));
+        } while (waitFor(tick, dueAt));
     }
 
     void stop() {
         std::lock_guard lock(mutex);
         isStopping = true;
-        changed.notify_one();
+        changed.notify_all();
     }
 
     void join() {
@@ -48,6 +71,8 @@ struct HYPreciseTimer::State {
     std::mutex mutex;
     std::condition_variable changed;
     bool isStopping = false;
+    bool rests = false;    // as wanted
+    bool isAtRest = false; // until the thread, which alone changes it, has made up for what it slept over
     std::atomic<bool> isRunning{false};
     OwnedThread thread;
 };
@@ -90,6 +115,10 @@ void HYPreciseTimer::stopTimer() {
     if (!isRunning()) return;
     state_->stop();
     Queue::global().async([state = state_] { state->join(); });
+}
+
+void HYPreciseTimer::setResting(bool rests) {
+    if (isRunning()) state_->setResting(rests);
 }
 
 bool HYPreciseTimer::isRunning() const {

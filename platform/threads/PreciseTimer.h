@@ -23,6 +23,9 @@ public:
     // Returns at once; isRunning turns false when the thread has ended.
     void stopTimer();
     bool isRunning() const;
+    // At rest, until it stops, the timer wakes for each third tick only. When the rest ends, the last tick that was
+    // slept over is called before this returns. Not to be called from the timer's own blocks, nor by two at a time.
+    void setResting(bool rests);
 
 private:
     struct State;

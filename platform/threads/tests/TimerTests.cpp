@@ -135,6 +135,34 @@ TEST(PreciseTimer, SkipsWhatIsPastAndKeepsItsGrid) {
     EXPECT_GE(std::ranges::count_if(skipped, wasSleptOver), 2);
 }
 
+// A tick that a rest has slept over is made up for before the rest's end is told.
+TEST(PreciseTimer, WakesLessOftenAtRestAndAtOnceAfterIt) {
+    constexpr uint64_t step = 40'000'000; // ns
+    std::atomic<uint64_t> last{0}, shortest{UINT64_MAX};
+    std::atomic<int> ticks{0};
+    HYPreciseTimer timer(step / 1e9, [&](uint64_t due) {
+        if (ticks++) shortest = std::min<uint64_t>(shortest, due - last);
+        last = due;
+    });
+    timer.startTimer();
+    for (const uint64_t sleptFor : {step / 2, 3 * step / 2, 5 * step / 2}) {
+        timer.setResting(true);
+        const int before = ticks;
+        while (ticks < before + 2) sleepFor(0.0005); // the first may have been waited for already
+        shortest = UINT64_MAX;
+        while (ticks < before + 4) sleepFor(0.0005);
+        EXPECT_GE(shortest, 3 * step - 1);
+        while (hostTime() < last + sleptFor) sleepFor(0.0005);
+        const uint64_t end = hostTime();
+        timer.setResting(false);
+        EXPECT_GT(last + step, end);
+        const int awake = ticks;
+        shortest = UINT64_MAX;
+        while (shortest > step + 1 && ticks < awake + 100) sleepFor(0.0005);
+        EXPECT_LE(shortest, step + 1);
+    }
+}
+
 TEST(PreciseTimer, AllocatesNothingForATick) {
     vela::testing::RealtimeTraps traps;
     std::optional<RealtimeScope> betweenTicks;

@@ -417,7 +417,11 @@ HYAudioMeterValues HYAudioGraph::outputLevelsAverageForMix(uint32_t mix) const {
 // Reading
 
 std::shared_ptr<HYAudioRingBuffer> HYAudioGraph::ringBufferForMix(uint32_t mix) const {
-    return mixes_->ring(mix);
+    const auto ring = mixes_->ring(mix);
+    if (!ring) return nullptr;
+    const auto users = renderer_->users();
+    users->add();
+    return {ring.get(), [ring, users](HYAudioRingBuffer*) { users->remove(); }};
 }
 
 std::shared_ptr<const MixClock> HYAudioGraph::mixClock() const {
@@ -432,6 +436,7 @@ int32_t HYAudioGraph::fillAudioBufferList(const AudioBufferList& list, const Aud
 }
 
 bool HYAudioGraph::startRecording() {
+    renderer_->users()->add();
     ++recordingCounter_;
     return true;
 }
@@ -440,6 +445,7 @@ void HYAudioGraph::stopRecording() {
     int readers = recordingCounter_;
     while (readers > 0 && !recordingCounter_.compare_exchange_weak(readers, readers - 1)) {
     }
+    if (readers > 0) renderer_->users()->remove();
 }
 
 void HYAudioGraph::setRealtimeOutputs(std::vector<std::shared_ptr<RealtimeMixOutput>> outputs) {

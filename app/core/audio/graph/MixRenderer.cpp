@@ -16,6 +16,20 @@ constexpr uint32_t Mixes = 128;
 
 } // namespace
 
+void MixUsers::setTimer(HYPreciseTimer* timer) {
+    std::lock_guard lock(mutex_);
+    timer_ = timer;
+    if (timer_ && !areThere()) timer_->setResting(true);
+}
+
+// The timer is told of the first and the last one only: its thread never meets a lock while somebody listens.
+void MixUsers::change(int by) {
+    std::lock_guard lock(mutex_);
+    const bool were = areThere();
+    count_ += by;
+    if (timer_ && were != areThere()) timer_->setResting(were);
+}
+
 MixRenderer::Mix::Mix(uint32_t id, AudioGraph::Node node, Ring ring, double sampleRate, uint32_t bufferFrames,
                       bool isMuted)
     : id(id),
@@ -54,10 +68,12 @@ void MixRenderer::start(const Settings& settings) {
         period, [this](uint64_t due) { tick(due); }, HYPreciseTimer::Tick(),
         QStringLiteral("velaCast:AudioGraphRealtimeThread"));
     timer_->startTimer();
+    users_->setTimer(timer_.get());
 }
 
 void MixRenderer::stop() {
     if (!timer_) return;
+    users_->setTimer(nullptr);
     timer_->stopTimerSync();
     timer_ = nullptr;
     clock_->firstHostTime = 0;
@@ -70,9 +86,13 @@ void MixRenderer::setMixes(std::vector<std::shared_ptr<Mix>> mixes) {
 }
 
 void MixRenderer::setOutputs(std::vector<std::shared_ptr<RealtimeMixOutput>> outputs) {
-    std::lock_guard lock(workMutex_);
-    work_.outputs = std::move(outputs);
-    publish();
+    if (!outputs.empty()) users_->add();
+    {
+        std::lock_guard lock(workMutex_);
+        work_.outputs.swap(outputs);
+        publish();
+    }
+    if (!outputs.empty()) users_->remove();
 }
 
 void MixRenderer::publish() {
@@ -97,7 +117,7 @@ std::optional<HYAudioLevels> MixRenderer::levels(uint32_t mix) const {
 void MixRenderer::tick(uint64_t due) {
     const RealtimeScope scope;
     const double now = double(due) / 1e9, elapsed = now - lastTick_;
-    if (elapsed > allowed_) untoldFor_ = std::max(untoldFor_, elapsed);
+    if (elapsed > allowed_ && users_->areThere()) untoldFor_ = std::max(untoldFor_, elapsed);
     lastTick_ = now;
     // A buffer is due at the tick nearest to its beginning. Usually both are one, and no hair decides what comes first.
     const double end = double(due - startedAt_) / 1e9 * settings_.sampleRate + settings_.bufferFrames / 2.0;

@@ -14,6 +14,25 @@ namespace vela {
 
 class EngineDrift;
 
+// Counts who feeds mixes or reads them. While there is nobody, their thread rests: it renders all the same, but several
+// buffers at a time. Safe from any thread but real-time ones.
+class MixUsers {
+public:
+    // When it returns, all that is due has been rendered: a new user finds the mixes as if they had never rested.
+    void add() { change(1); }
+    void remove() { change(-1); }
+    bool areThere() const { return count_ > 0; }
+    // The timer that renders from now on, or null.
+    void setTimer(HYPreciseTimer* timer);
+
+private:
+    void change(int by);
+
+    std::mutex mutex_; // held until a rest has ended, so that nobody comes before that
+    std::atomic<int> count_{0};
+    HYPreciseTimer* timer_ = nullptr;
+};
+
 // Renders all mixes on a real-time thread of its own, at the pace of the host's clock: as many buffers as are due, so
 // that none is lost when the thread was held up. Each mix is measured, muted, and stored for those who fetch it.
 class MixRenderer {
@@ -56,6 +75,8 @@ public:
     void waitForRender() const;
 
     const std::shared_ptr<MixClock>& clock() const { return clock_; }
+    // To be told of whoever comes, before it does. The outputs are counted here.
+    const std::shared_ptr<MixUsers>& users() const { return users_; }
     // In dB; none before the first render.
     std::optional<HYAudioLevels> levels(uint32_t mix) const;
 
@@ -73,6 +94,7 @@ private:
     const Ref<HYAudioErrorReporter> reporter_;
     const uint64_t writer_;
     const std::shared_ptr<MixClock> clock_ = std::make_shared<MixClock>();
+    const std::shared_ptr<MixUsers> users_ = std::make_shared<MixUsers>();
     HYAudioLevelsQueue levels_;
     mutable std::mutex levelsMutex_; // of those who read them
 

@@ -130,8 +130,12 @@ Ref<HYAudioSubgraph> SourceConnections::findShared(const Source& source) const {
 Ref<HYAudioSubgraph> SourceConnections::makeSubgraph(const Source& source, const Subgraph& before) {
     const QString name = source->audioDescription();
     velaLog(LogAudio, 3, QStringLiteral("Will connect %1 to mixer.").arg(name));
+    renderer_.users()->add();
     const auto subgraph = makeInputSubgraph(refOf(&engine_), source, before);
-    if (!subgraph) return nullptr;
+    if (!subgraph) {
+        renderer_.users()->remove();
+        return nullptr;
+    }
     if (!logAudioError(attach(subgraph),
                        QStringLiteral("Error occurred connecting subgraph for a source to mixer. Error code: %1")))
         velaLog(LogAudio, 3, QStringLiteral("Did connect %1 to mixer.").arg(name));
@@ -211,6 +215,7 @@ bool SourceConnections::remove(const Subgraph& subgraph) {
     for (uint32_t mix = 0; mix < MixerMatrix::Buses; ++mix) matrix.setMatrixCrosspointVolume(0, bus, mix);
     matrix.releaseMixerBus(bus, MixerMatrix::Input);
     std::erase(subgraphs_, subgraph);
+    renderer_.users()->remove();
     return true;
 }
 

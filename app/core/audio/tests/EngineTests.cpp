@@ -239,3 +239,37 @@ TEST(Engine, AnswersByTheHostsTime) {
     EXPECT_EQ(engine->fillAudioBufferList(*list, nullptr, 0, first, 0, 480, 0), 1);
     EXPECT_EQ(engine->fillAudioBufferList(*list, &planar, HYAudioNoMix, first, 0, 480, 0), 0);
 }
+
+// While nobody is connected the engine renders several buffers at a time. Whoever comes then must find all that is due
+// rendered: a source would be asked for sound of the past, and a reader would find its first sound late.
+TEST(Engine, IsInTimeForWhoeverComesInARest) {
+    const auto show = make<Show>();
+    std::atomic<int64_t> firstAsked{-1};
+    const auto source = show->addSource("A", [&](int64_t sampleTime) {
+        int64_t none = -1;
+        firstAsked.compare_exchange_strong(none, sampleTime);
+        return 0.5f;
+    });
+    const auto engine = make<HYAudioGraph>(show->context());
+    const auto clock = engine->mixClock();
+    const auto due = [&] { return int64_t(double(hostTime() - clock->firstHostTime) * 48000 / 1e9); };
+    std::shared_ptr<HYAudioRingBuffer> ring;
+    const struct {
+        const char* name;
+        std::function<void()> come, go;
+    } users[] = {{"source", [&] { engine->sources().connect(source); }, [&] { engine->sources().disconnect(source); }},
+                 {"ring", [&] { ring = engine->ringBufferForMix(0); }, [&] { ring = nullptr; }},
+                 {"recording", [&] { engine->startRecording(); }, [&] { engine->stopRecording(); }}};
+    ASSERT_TRUE(spinUntil([&] { return clock->firstHostTime != 0; }));
+    for (int round = 0; round < 5; ++round)
+        for (const auto& [name, come, go] : users) {
+            SCOPED_TRACE(name);
+            firstAsked = -1;
+            int64_t atRest = 0;
+            ASSERT_TRUE(spinUntil([&] { return (atRest = due()) > clock->sampleTime + 2 * 512 + 256; }));
+            come();
+            EXPECT_GE(clock->sampleTime + 512 + 256, atRest);
+            go();
+            EXPECT_TRUE(firstAsked < 0 || firstAsked + 256 >= atRest) << firstAsked << " " << atRest;
+        }
+}
