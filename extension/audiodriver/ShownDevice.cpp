@@ -1,6 +1,7 @@
 #include "extension/audiodriver/ShownDevice.h"
 
 #include "extension/audiodriver/AudioRingReader.h"
+#include "extension/audiodriver/PipeWireSource.h"
 #include "libs/virtualaudio/HYAudioVirtualDriverComLink.h"
 #include "platform/audio/PulseAudioDevices.h"
 #include "platform/data/FileDescriptor.h"
@@ -38,30 +39,40 @@ QByteArray properties(const QByteArray& kind, const QByteArray& uid, const QByte
 
 } // namespace
 
-ShownDevice::ShownDevice(SoundServerModules& server, const HYAudioSharedMemoryRingBufferClient& client) {
-    const QByteArray name = pulseDeviceName(client.uid),
-                     rate = QByteArray::number(int(std::clamp(client.sampleRate, LowestRate, HighestRate)));
-    if (client.deviceType == HYAudioSharedMemoryRingBufferClient::Capture) {
+ShownDevice::ShownDevice(SoundServerModules& server, HYAudioSharedMemoryRingBufferClient client)
+    : server_(server), client_(std::move(client)) {
+    client_.sampleRate = std::clamp(client_.sampleRate, LowestRate, HighestRate);
+    const QByteArray name = pulseDeviceName(client_.uid), rate = QByteArray::number(int(client_.sampleRate));
+    if (client_.deviceType == HYAudioSharedMemoryRingBufferClient::Capture) {
         const QByteArray sink = name + ".in";
         modules_[0] = server.load("module-null-sink",
                                   "sink_name=" + sink + " channels=2 rate=" + rate +
-                                      properties("sink", client.uid + ".in", client.name),
+                                      properties("sink", client_.uid + ".in", client_.name),
                                   {}, sink);
         modules_[1] = server.load("module-remap-source", "source_name=" + name + " master=" + sink + ".monitor" +
-                                                             properties("source", client.uid, client.name));
+                                                             properties("source", client_.uid, client_.name));
         return;
     }
-    const QByteArray file = QCryptographicHash::hash(client.uid, QCryptographicHash::Sha1).toHex().left(16) + ".sound";
+    const QByteArray file = QCryptographicHash::hash(client_.uid, QCryptographicHash::Sha1).toHex().left(16) + ".sound";
     pipePath_ = QFile::encodeName(virtualDriverFolder()) + '/' + file;
     modules_[0] =
         server.load("module-pipe-source",
                     "source_name=" + name + " file=" + pipePath_ + " format=float32le channels=2 rate=" + rate +
-                        properties("source", client.uid, client.name),
+                        properties("source", client_.uid, client_.name),
                     pipePath_);
 }
 
 ShownDevice::~ShownDevice() {
     modules_[1].reset(); // uses the other
+}
+
+// PipeWire could read a pipe as well, but then keeps a sixth of a second of it for itself.
+void ShownDevice::keepSource(AudioRingReader& ring) {
+    const auto now = std::chrono::steady_clock::now();
+    if ((source_ && source_->isUsable()) || now < nextTrial_) return;
+    nextTrial_ = now + std::chrono::seconds(1);
+    source_ = nullptr; // first, since both have the same name
+    source_ = std::make_unique<PipeWireSource>(client_, ring);
 }
 
 void ShownDevice::openPipe() {
@@ -85,6 +96,8 @@ void ShownDevice::waitForListener() {
 }
 
 void ShownDevice::pass(AudioRingReader& ring) {
+    if (server_.isPipeWire()) return keepSource(ring);
+    source_ = nullptr;
     if (!pipe_) openPipe();
     if (pipe_ && !isHeard_) {
         pollfd room{*pipe_, POLLOUT, 0};

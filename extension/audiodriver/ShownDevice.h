@@ -3,26 +3,35 @@
 #include "extension/audiodriver/SoundServerModules.h"
 #include "libs/virtualaudio/HYAudioSharedMemoryRingBufferClientInfo.h"
 
+#include <chrono>
+
 namespace vela {
 
 class AudioRingReader;
 class FileDescriptor;
+class PipeWireSource;
 
 // One virtual device as other programs see it in the sound server. What the application plays into an output device
 // they can record. A capture device is a pair: they play into one, and the application records the other.
 class ShownDevice {
 public:
-    ShownDevice(SoundServerModules& server, const HYAudioSharedMemoryRingBufferClient& client);
+    ShownDevice(SoundServerModules& server, HYAudioSharedMemoryRingBufferClient client);
     ~ShownDevice();
 
-    // Hands on what the application has stored since the last call. For output devices, every few milliseconds.
+    // Hands on what the application has stored since the last call. For output devices, every few milliseconds, with
+    // one ring that outlives this.
     void pass(AudioRingReader& ring);
 
 private:
+    void keepSource(AudioRingReader& ring);
     void openPipe();
     void waitForListener();
 
-    QByteArray pipePath_; // through which the sound server gets an output device's sound
+    const SoundServerModules& server_;
+    HYAudioSharedMemoryRingBufferClient client_;
+    std::unique_ptr<PipeWireSource> source_; // an output device in PipeWire
+    std::chrono::steady_clock::time_point nextTrial_;
+    QByteArray pipePath_; // through which PulseAudio gets an output device's sound
     std::unique_ptr<FileDescriptor> pipe_;
     bool isHeard_ = false; // since it was last waited for
     Token modules_[2];

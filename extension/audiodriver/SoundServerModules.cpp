@@ -71,16 +71,12 @@ void SoundServerModules::connect() {
 void SoundServerModules::stateChanged() {
     const auto state = pa_context_get_state(context_);
     if (state == PA_CONTEXT_READY) {
-        isReady_ = true;
-        const auto look = [](pa_context*, const pa_module_info* info, int, void* self) {
-            if (!info)
-                static_cast<SoundServerModules*>(self)->loadAll();
-            else if (info->argument && strstr(info->argument, Mark))
-                static_cast<SoundServerModules*>(self)->end(info->index);
+        const auto begin = [](pa_context*, const pa_server_info* info, void* self) {
+            if (info) static_cast<SoundServerModules*>(self)->begin(strstr(info->server_name, "PipeWire"));
         };
-        done(pa_context_get_module_info_list(context_, look, this));
+        done(pa_context_get_server_info(context_, begin, this));
     } else if (!PA_CONTEXT_IS_GOOD(state)) {
-        isReady_ = false;
+        isReady_ = isPipeWire_ = false;
         std::erase_if(modules_, [](const Module& module) { return !module.isWanted; });
         for (auto& module : modules_) {
             module.index = PA_INVALID_INDEX;
@@ -93,6 +89,18 @@ void SoundServerModules::stateChanged() {
         pa_threaded_mainloop_signal(loop_, 0);
         connectLater();
     }
+}
+
+void SoundServerModules::begin(bool isPipeWire) {
+    isPipeWire_ = isPipeWire;
+    isReady_ = true;
+    const auto look = [](pa_context*, const pa_module_info* info, int, void* self) {
+        if (!info)
+            static_cast<SoundServerModules*>(self)->loadAll();
+        else if (info->argument && strstr(info->argument, Mark))
+            static_cast<SoundServerModules*>(self)->end(info->index);
+    };
+    done(pa_context_get_module_info_list(context_, look, this));
 }
 
 void SoundServerModules::connectLater() {
@@ -120,6 +128,7 @@ void SoundServerModules::loadAll() {
 // more and more connections. So it gets one only once all that are to go have gone, with their names, and its file too.
 void SoundServerModules::load(Module& module) {
     if (!isReady_ || module.isLoading || !endings_.empty()) return;
+    if (isPipeWire_ && !module.file.isEmpty()) return;
     module.isLoading = true;
     if (!module.file.isEmpty()) unlink(module.file.constData());
     done(pa_context_load_module(

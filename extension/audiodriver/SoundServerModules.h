@@ -3,6 +3,7 @@
 #include "platform/object/Object.h"
 
 #include <QByteArray>
+#include <atomic>
 #include <list>
 #include <map>
 #include <vector>
@@ -26,8 +27,12 @@ public:
     SoundServerModules(const SoundServerModules&) = delete;
     SoundServerModules& operator=(const SoundServerModules&) = delete;
 
+    // False while no server is there.
+    bool isPipeWire() const { return isPipeWire_; }
+
     // Loaded in the order of the calls, until the token goes. The tokens must go first. `file` is what the module
-    // makes, as is `sink`: who plays into that when it goes plays into the next one of its name.
+    // makes, as is `sink`: who plays into that when it goes plays into the next one of its name. PipeWire gets no
+    // module with a file.
     [[nodiscard]] Token load(const QByteArray& name, const QByteArray& arguments, const QByteArray& file = {},
                              const QByteArray& sink = {});
 
@@ -37,6 +42,7 @@ private:
     void connect();
     void connectLater();
     void stateChanged();
+    void begin(bool isPipeWire);
     void loadAll();
     void load(Module& module);
     void loaded(Module& module, uint32_t index);
@@ -45,6 +51,8 @@ private:
     void bringPlayers(const QByteArray& sink);
     void end(uint32_t index);
     void askWhetherItEnded(Ending& ending);
+
+    std::atomic<bool> isPipeWire_ = false;
 
     // All of this is used under the loop's lock.
     pa_threaded_mainloop* const loop_;

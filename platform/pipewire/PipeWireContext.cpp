@@ -30,8 +30,9 @@ void preparePipeWire() {
     std::call_once(once, [] { pw_init(nullptr, nullptr); });
 }
 
-PipeWireContext makePipeWireContext(pw_loop* loop) {
-    return PipeWireContext(loop ? pw_context_new(loop, nullptr, 0) : nullptr);
+PipeWireContext makePipeWireContext(pw_loop* loop, const char* settings) {
+    return PipeWireContext(loop ? pw_context_new(loop, pw_properties_new(PW_KEY_CONFIG_NAME, settings, nullptr), 0)
+                                : nullptr);
 }
 
 } // namespace vela

@@ -14,7 +14,7 @@ struct PipeWireContextEnd {
 // Goes before its loop and after its connection.
 using PipeWireContext = std::unique_ptr<pw_context, PipeWireContextEnd>;
 
-// Null if there can be none.
-PipeWireContext makePipeWireContext(pw_loop* loop);
+// Null if there can be none. With "client-rt.conf" the context's own thread runs in real time.
+PipeWireContext makePipeWireContext(pw_loop* loop, const char* settings = "client.conf");
 
 } // namespace vela

@@ -27,6 +27,10 @@ context.modules = [
     { name = libpipewire-module-access } { name = libpipewire-module-adapter }
     { name = libpipewire-module-link-factory } { name = libpipewire-module-session-manager }
     { name = libpipewire-module-protocol-pulse args = { server.address = [ "%1" ] } }
+]
+context.objects = [
+    { factory = spa-node-factory args = { factory.name = support.node.driver node.name = Dummy-Driver
+                                          node.group = pipewire.dummy priority.driver = 20000 } }
 ])";
 
 void writeFile(const QString& path, const QString& text) {
@@ -88,9 +92,11 @@ void SoundServer::startPulseAudio() {
 
 void SoundServer::startPipeWire() {
     writeFile(folder_.filePath("pipewire.conf"), QString(PipeWireSettings).arg(address()));
-    const QStringList parts{"PIPEWIRE_MODULE_DIR=" + unpackedFile("usr/lib/*/pipewire-0.3"),
-                            "SPA_PLUGIN_DIR=" + unpackedFile("usr/lib/*/spa-0.2")};
-    run(parts + QStringList{unpackedFile("usr/bin/pipewire")});
+    qputenv("PIPEWIRE_RUNTIME_DIR", folder_.path().toUtf8());
+    qputenv("PIPEWIRE_MODULE_DIR", unpackedFile("usr/lib/*/pipewire-0.3").toUtf8());
+    qputenv("SPA_PLUGIN_DIR", unpackedFile("usr/lib/*/spa-0.2").toUtf8());
+    qputenv("PIPEWIRE_CONFIG_DIR", unpackedFile("usr/share/pipewire").toUtf8());
+    run({unpackedFile("usr/bin/pipewire")});
     ASSERT_TRUE(spinUntil([&] { return QFile::exists(socket_); }, Patience));
 
     // Of WirePlumber only what connects programs. Version 0.4 has that as settings, which leave the default device out.
@@ -100,7 +106,7 @@ void SoundServer::startPipeWire() {
     const bool isOld = QFile::exists(settings + "/policy.conf");
     if (isOld)
         writeFile(settings + "/policy.lua.d/91-default.lua", "load_module('metadata') load_module('default-nodes')");
-    run(parts + QStringList{"WIREPLUMBER_DATA_DIR=" + settings, unpackedFile("usr/bin/wireplumber")} +
+    run(QStringList{"WIREPLUMBER_DATA_DIR=" + settings, unpackedFile("usr/bin/wireplumber")} +
         (isOld ? QStringList{"-c", "policy.conf"} : QStringList{"-p", "policy"}));
     run({"sh", "-c", "until pactl load-module module-null-sink " + device_ + " >/dev/null; do sleep 0.1; done"});
 }

@@ -8,10 +8,6 @@ namespace {
 
 TEST_F(CameraShow, PipeWireReadsTheProgramAndElseThePlaceholder) {
     const SoundServer server(SoundServer::PipeWire);
-    qputenv("PIPEWIRE_RUNTIME_DIR", QFileInfo(server.address().mid(5)).path().toUtf8());
-    qputenv("PIPEWIRE_MODULE_DIR", unpackedFile("usr/lib/*/pipewire-0.3").toUtf8());
-    qputenv("SPA_PLUGIN_DIR", unpackedFile("usr/lib/*/spa-0.2").toUtf8());
-    qputenv("PIPEWIRE_CONFIG_DIR", unpackedFile("usr/share/pipewire").toUtf8());
     addCamera();
     ASSERT_TRUE(eventually([&] { return output->isReadyToGoLive(); }));
     const QString command =

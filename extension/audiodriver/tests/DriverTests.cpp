@@ -259,3 +259,29 @@ TEST_F(DriverWithSoundServer, LetsWhoComesLaterHearWhatIsPlayedNow) {
 TEST_F(DriverWithPipeWire, LetsWhoComesLaterHearWhatIsPlayedNow) {
     hearWhatIsPlayedNow(*devices);
 }
+
+// PipeWire may resample a tone, but makes no gap in it for four seconds. A busy machine does now and then.
+TEST_F(DriverWithPipeWire, LetsOtherProgramsRecordWhatIsStored) {
+    EXPECT_EQ(change([](Table& table) { table.addClient("Tom's show", "velaCast:16", Client::Output, 48000); }),
+              Transaction::Done);
+    const auto ring = HYAudioSharedMemoryRingBuffer::get("velaCast:16");
+    ASSERT_TRUE(ring && spinUntil([&] { return devices->deviceForUid("velaCast:16").has_value(); }, 60000));
+    const Player player(*ring, [](double time, uint32_t) { return float(std::sin(time / 100)); });
+    std::atomic<uint32_t> unbroken{0}; // frames
+    float last = 0;
+    const auto recording = devices->run(devices->deviceForUid("velaCast:16")->id, AudioDevices::Input,
+                                        [&](auto&, uint32_t frames, const AudioBufferList& list) {
+                                            for (uint32_t f = 0; f < frames; ++f) {
+                                                const float sample = list[0].samples()[f];
+                                                const bool goesOn = sample != 0 && std::abs(sample - last) < 0.015f;
+                                                unbroken = goesOn ? unbroken + 1 : 0;
+                                                last = sample;
+                                            }
+                                        });
+    EXPECT_TRUE(spinUntil([&] { return unbroken > 200'000; }, 60000));
+    server.stop();
+    unbroken = 0;
+    server.start();
+    EXPECT_TRUE(spinUntil([&] { return unbroken > 24'000; }, 60000)) << "after the server's restart";
+    EXPECT_EQ(change([](Table& table) { table.removeClient("velaCast:16"); }), Transaction::Done);
+}
