@@ -80,15 +80,17 @@ void endTyping(QWidget* field) {
     if (Actions::target(action, field)) Actions::send(action, {field});
 }
 
-// A click elsewhere ends typing. What has the field for its proxy belongs to it, as the wheel that turns a number and
-// the list that is searched.
+// A click elsewhere in a show ends typing; one into an alert says nothing about what the next key is meant for. What
+// has the field for its proxy belongs to it, as the wheel that turns a number and the list that is searched.
 void endTypingBeside(const QWidget* clicked) {
     QWidget* window = clicked->window();
+    if (kindOf(window->windowHandle(), window) != KeyWindow::OfShow) return;
+    endHoldOfTyping();
     QWidget* field = window->focusWidget();
     if (!isTyping(keyHolderOf(field))) return;
     for (const QWidget* outer = clicked; outer && outer != window; outer = outer->parentWidget())
         if (outer == field || outer->focusProxy() == field) return;
-    if (kindOf(window->windowHandle(), window) == KeyWindow::OfShow) field->clearFocus();
+    field->clearFocus();
 }
 
 // A click into another window closes an open menu, and counts there. The toolkit keeps it for the menu alone.
@@ -188,10 +190,8 @@ bool HYApplication::notify(QObject* receiver, QEvent* event) {
     const MainTurn turn(*receiver, *event);
     try {
         const QEvent::Type type = event->type();
-        if (type == QEvent::MouseButtonPress && receiver->isWidgetType()) {
-            endHoldOfTyping();
+        if (type == QEvent::MouseButtonPress && receiver->isWidgetType())
             endTypingBeside(static_cast<QWidget*>(receiver));
-        }
         if (type == QEvent::MouseButtonPress && receiver == QApplication::activePopupWidget()) {
             const auto& click = static_cast<const QMouseEvent&>(*event);
             const bool isBeside = !static_cast<QWidget*>(receiver)->rect().contains(click.position().toPoint());

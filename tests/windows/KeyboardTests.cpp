@@ -25,6 +25,7 @@
 #include <QAbstractScrollArea>
 #include <QElapsedTimer>
 #include <QPlainTextEdit>
+#include <QPushButton>
 #include <QTest>
 #include <QWindow>
 
@@ -304,6 +305,11 @@ TEST_F(Keyboard, DeleteAfterATextIsNotAboutTheLayer) {
         for (const int key : {Qt::Key_5, end, Qt::Key_Delete, Qt::Key_Delete}) press(key);
         ASSERT_EQ(count(), before);
     }
+    Alert::setAnswerer({});
+    const QPointer<QWidget> alert = Alert("The disk is nearly full", {}).beginSheet(nullptr, [](int, bool) {});
+    QTest::mouseClick(alert->findChild<QPushButton*>(), Qt::LeftButton);
+    press(Qt::Key_Delete);
+    ASSERT_EQ(count(), before) << "after a click into an alert";
     press(Qt::Key_Up);
     press(Qt::Key_Delete);
     EXPECT_EQ(count(), before - 1);
