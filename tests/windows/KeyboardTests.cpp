@@ -24,6 +24,7 @@
 #include <QAbstractButton>
 #include <QAbstractScrollArea>
 #include <QElapsedTimer>
+#include <QMenuBar>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTest>
@@ -313,6 +314,21 @@ TEST_F(Keyboard, DeleteAfterATextIsNotAboutTheLayer) {
     press(Qt::Key_Up);
     press(Qt::Key_Delete);
     EXPECT_EQ(count(), before - 1);
+}
+
+TEST_F(Keyboard, AClosedMenuGivesTheKeyboardBack) {
+    Actions::send("focusLayerStack:", {window});
+    const QWidget* layers = window->focusWidget();
+    QMenuBar bar(window);
+    QMenu* menu = bar.addMenu("Edit");
+    menu->addAction("Copy");
+    bar.resize(200, 24);
+    bar.show();
+    QTest::mouseClick(&bar, Qt::LeftButton, {}, bar.actionGeometry(menu->menuAction()).center());
+    ASSERT_TRUE(spinUntil([&] { return menu->isVisible(); }, 30000));
+    press(Qt::Key_Escape);
+    EXPECT_FALSE(menu->isVisible());
+    EXPECT_EQ(window->focusWidget(), layers);
 }
 
 TEST_F(Keyboard, HotKeysWorkWhileTheMixerIsInFront) {
