@@ -87,9 +87,9 @@ TEST_F(AwayFiles, ADrawingOnAirGoesOnWhenItsDiskIsBackAndIsReadAgainAfterwards) 
     drawing->activateForRenderingTarget(HYRenderingTargetProgram);
     const auto onAir = drawing->composition();
     pullOut();
-    ASSERT_EQ(file->checkFileStatus(), HYFileStatusMissing);
+    ASSERT_TRUE(spinUntil([&] { return file->checkFileStatus() == HYFileStatusMissing; }));
     write(32);
-    ASSERT_EQ(file->checkFileStatus(), HYFileStatusFound);
+    ASSERT_TRUE(spinUntil([&] { return file->checkFileStatus() == HYFileStatusFound; }));
     EXPECT_FALSE(spinUntil([&] { return drawing->composition() != onAir; }, 1000)) << "it begins anew";
     drawing->deactivateForRenderingTarget(HYRenderingTargetProgram);
     EXPECT_TRUE(spinUntil([&] { return drawing->compositionTemplateName() == "32"; }, longest));
