@@ -129,9 +129,11 @@ void SourceListLoad::create(Entry& entry, bool needsNewIdentifier) {
     const auto isTaken = [&](const QString& one) { return takenNames_.contains(one); };
     if (const QString free = uniqueStringByIncrementing(name, isTaken); own || free != name)
         entry.dictionary.insert("name", free);
-    if (options_.areForeign)
-        entry.dictionary.insert(
-            "sourceNumber", repository_.nextSourceNumberForSourceWithKindOfClass(entry.dictionary["class"].toString()));
+    if (options_.areForeign) { // at once: the next one of its kind counts on from there
+        entry.source->sourceNumber =
+            repository_.nextSourceNumberForSourceWithKindOfClass(entry.dictionary["class"].toString());
+        entry.dictionary.insert("sourceNumber", entry.source->sourceNumber());
+    }
     repository_.appendUnconfigured(entry.source);
 }
 

@@ -160,6 +160,15 @@ TEST_F(DocumentSourcesTest, PastedSourcesAreReusedRenewedOrLeftOut) {
                 ElementsAre("WillBeginUpdatesNoficiation", "DidAddSourceNotification", "DidEndUpdatesNoficiation"));
 }
 
+TEST_F(DocumentSourcesTest, EachOfSeveralPastedSourcesHasANumberOfItsOwn) {
+    add("a")->sourceNumber = 3;
+    QList<quint64> numbers;
+    for (const auto& source :
+         DocumentSources(*show).addSourcesFromPropertyList({stored("b"), stored("c"), stored("d")}).added)
+        numbers.append(source->sourceNumber());
+    EXPECT_THAT(numbers, ElementsAre(4, 5, 6));
+}
+
 TEST_F(DocumentSourcesTest, UndoGivesAFilterTheMaskThatItHasMadeAnew) {
     const auto source = add("source");
     add("mask")->isLayerProvided = true;
