@@ -100,9 +100,19 @@ static void tellWhenBroken(const HYMoviePlayerSource& source, const AssetRef& as
         source.troubles->tell("playback", {.text = "It can't be played.", .weight = Trouble::Weight::Error});
 }
 
+void HYMoviePlayerSource::fileReferenceWillChange() {
+    if (const auto file = fileReference()) cuts_[file->identifier()] = {playbackRange, assetTimeRange};
+}
+
 void HYMoviePlayerSource::fileReferenceDidChange() {
     HYFileReferenceSource::fileReferenceDidChange();
     const auto file = fileReference();
+    if (file && cuts_.contains(file->identifier())) { // it is back, as one that was away
+        const Cut cut = cuts_.take(file->identifier());
+        missingFile_ = file;
+        assetTimeRange = cut.whole;
+        playbackRange = cut.range;
+    }
     read(file ? file->pathToRead(patience()) : QString(), patience());
 }
 

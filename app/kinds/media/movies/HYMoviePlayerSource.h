@@ -92,6 +92,7 @@ public:
 
 protected:
     void setup() override;
+    void fileReferenceWillChange() override;
     void didActivate() override;
     bool hasRead() const override { return hasVideo() || hasAudio(); }
     // How long the source that is given a file waits for it. It takes a later answer as well.
@@ -116,6 +117,10 @@ private:
     Property<MediaTime> playbackTime_{this, "playbackTime", MediaTime::zero()};
     Property<VideoFrameRef> cover_{this, "cover"};
     Weak<HYFileReference> missingFile_; // was away the last time
+    struct Cut {
+        TimeRange range, whole;
+    };
+    QHash<QString, Cut> cuts_; // of the files before, by identifier: undo may bring them back
     std::vector<Token> observations_;
     const Queue movieQueue_; // starts and stops playbacks, which read on queues of their own
     Timer watch_;            // the queue's

@@ -273,6 +273,25 @@ TEST_F(Movie, AFilmThatWasMissingKeepsItsRangeWhenItIsReadAgain) {
     EXPECT_EQ(source->playbackRange(), source->assetTimeRange());
 }
 
+TEST_F(Movie, AFileThatReplacedAnotherLeavesItsRangeToUndo) {
+    const Clips folder;
+    open(film(), HYMoviePlaybackModePlayOnce);
+    const auto first = source->fileReference();
+    const TimeRange whole = source->assetTimeRange, cut{{1, 10}, {1, 2}};
+    source->playbackRange = cut;
+    const QString path = folder.make("half.mov", "-f lavfi -i color=s=16x16:r=30:d=0.6 -c:v mjpeg");
+    const auto second = make<HYFileReference>(nullptr, QUrl::fromLocalFile(path), HYFileReferenceModeAbsolutePath);
+    source->fileReference = second;
+    EXPECT_EQ(source->playbackRange(), source->assetTimeRange());
+    const TimeRange later{{1, 5}, {1, 5}};
+    source->playbackRange = later;
+    source->fileReference = first;
+    EXPECT_EQ(source->playbackRange(), cut);
+    EXPECT_EQ(source->assetTimeRange(), whole);
+    source->fileReference = second;
+    EXPECT_EQ(source->playbackRange(), later);
+}
+
 TEST_F(Movie, ThePictureWaitsForSoundThatIsHeldBack) {
     open(film(), HYMoviePlaybackModeLoop);
     const auto ear = std::make_shared<Ear>();
