@@ -85,11 +85,14 @@ TEST_F(AwayFiles, ADrawingOnAirGoesOnWhenItsDiskIsBackAndIsReadAgainAfterwards) 
     ASSERT_TRUE(drawing);
     repository->insertSource(drawing);
     drawing->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(spinUntil([&] { return drawing->composition() != nullptr; }, longest));
     const auto onAir = drawing->composition();
     pullOut();
-    ASSERT_TRUE(spinUntil([&] { return file->checkFileStatus() == HYFileStatusMissing; }));
+    file->checkFileStatus();
+    ASSERT_TRUE(spinUntil([&] { return file->fileStatus() == HYFileStatusMissing; }, longest));
     write(32);
-    ASSERT_TRUE(spinUntil([&] { return file->checkFileStatus() == HYFileStatusFound; }));
+    file->checkFileStatus();
+    ASSERT_TRUE(spinUntil([&] { return file->fileStatus() == HYFileStatusFound; }, longest));
     EXPECT_FALSE(spinUntil([&] { return drawing->composition() != onAir; }, 1000)) << "it begins anew";
     drawing->deactivateForRenderingTarget(HYRenderingTargetProgram);
     EXPECT_TRUE(spinUntil([&] { return drawing->compositionTemplateName() == "32"; }, longest));
