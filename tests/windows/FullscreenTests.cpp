@@ -200,6 +200,47 @@ TEST_F(Fullscreen, AWindowThatMakesRoomKeepsItsMenuBarWithinReach) {
     }
 }
 
+// Two shows on two screens: the picture of the second takes the screen of the first, which is on air.
+TEST_F(Fullscreen, AShowThatMadeRoomStaysInSightAndComesBack) {
+    const Screens screens({{"Desk", "640/100x800/100+0+0"}, {"Hall", "640/100x800/100+640+0"}});
+    for (const bool isMaximized : {false, true}) {
+        const auto first = make<WindowController>(), second = make<WindowController>();
+        QWidget *onAir = first->window(), *desk = second->window();
+        for (QWidget* window : {onAir, desk}) {
+            new QMenuBar(window);
+            ASSERT_TRUE(testing::VirtualDesktop::open(window, {window == desk ? 60 : 700, 100, 500, 600}));
+            if (isMaximized) window->showMaximized();
+            ASSERT_TRUE(spinUntil([&] { return window->width() == (isMaximized ? 640 : 500); }, 10000));
+        }
+        const QRect before = onAir->geometry();
+        const auto start = [&] {
+            output->start();
+            ASSERT_TRUE(output->isLive());
+            EXPECT_EQ(pictureWindow()->screen()->name(), "Hall");
+            const auto areInSight = [&] {
+                return onAir->x() < 600 && testing::VirtualDesktop::isAbove(onAir, desk) &&
+                       !onAir->frameGeometry().contains(desk->geometry());
+            };
+            // The window manager may take several steps.
+            EXPECT_TRUE(
+                spinUntil([&] { return areInSight() && !spinUntil([&] { return !areInSight(); }, 1000); }, 10000))
+                << isMaximized << ": " << onAir->x() << ", " << onAir->y() << ", " << onAir->width();
+            EXPECT_TRUE(testing::VirtualDesktop::hasKeyboard(desk));
+        };
+        start();
+        output->stop();
+        const auto isBack = [&] { return onAir->geometry() == before && onAir->isMaximized() == isMaximized; };
+        EXPECT_TRUE(spinUntil([&] { return isBack() && !spinUntil([&] { return !isBack(); }, 1000); }, 10000))
+            << isMaximized << ": " << onAir->x() << ", " << onAir->y() << ", " << onAir->width();
+
+        start();
+        onAir->setGeometry(120, 250, 400, 300); // by hand
+        spinUntil([] { return false; }, 500);
+        output->stop();
+        EXPECT_FALSE(spinUntil([&] { return onAir->x() > 600; }, 1000)) << "the user wants it there";
+    }
+}
+
 TEST_F(Fullscreen, AWindowThatOpensWhereItLastStoodIsNotSeenByTheAudience) {
     const Screens screens({{"Desk", "640/100x800/100+0+0"}, {"Hall", "640/100x800/100+640+0"}});
     QWidget desk, panel;

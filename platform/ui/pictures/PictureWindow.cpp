@@ -66,6 +66,20 @@ const QScreen* PictureWindow::operatorsScreen() {
     return window ? screenOf(window) : nullptr;
 }
 
+bool PictureWindow::isCovered(const QScreen* screen) {
+    return std::ranges::any_of(QApplication::topLevelWidgets(), [screen](const QWidget* window) {
+        return dynamic_cast<const PictureWindow*>(window) && window->isVisible() &&
+               window->screen()->geometry().intersects(screen->geometry());
+    });
+}
+
+const QScreen* PictureWindow::freeScreen() {
+    QList<const QScreen*> screens{operatorsScreen()};
+    for (const QScreen* screen : QGuiApplication::screens()) screens.append(screen);
+    const auto free = std::ranges::find_if(screens, [](auto* screen) { return screen && !isCovered(screen); });
+    return free == screens.end() ? nullptr : *free;
+}
+
 // What the toolkit calls showFullScreen() also asks for the keyboard.
 void PictureWindow::fillScreen() {
     setWindowState(Qt::WindowFullScreen);

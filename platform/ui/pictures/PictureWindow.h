@@ -30,6 +30,11 @@ public:
     Inlet inlet();
     // Where the user works with this program, also while another one is in front. Null while no window is open.
     static const QScreen* operatorsScreen();
+    // Whether one covers what is seen on that screen: a projector often shows the same as the laptop at first.
+    static bool isCovered(const QScreen* screen);
+    // Where the user can see windows: on the operator's screen or, while that is covered, on another one. Null while
+    // all are covered.
+    static const QScreen* freeScreen();
 
     // The user has pressed Escape. Nothing else dismisses the window, and it stays until it is deleted.
     std::function<void()> onDismiss;

@@ -14,6 +14,7 @@
 #include <QMenuBar>
 #include <QScreen>
 #include <QTimer>
+#include <ranges>
 
 namespace vela {
 
@@ -29,12 +30,6 @@ bool showSame(const QScreen* one, const QScreen* other) {
     return one && other && one->geometry().intersects(other->geometry());
 }
 
-bool isCovered(const QScreen* screen) {
-    return std::ranges::any_of(QApplication::topLevelWidgets(), [screen](QWidget* window) {
-        return dynamic_cast<PictureWindow*>(window) && window->isVisible() && showSame(window->screen(), screen);
-    });
-}
-
 // One that shows the same as the operator's screen, and no other.
 QScreen* mirror() {
     const QScreen* own = PictureWindow::operatorsScreen();
@@ -46,15 +41,19 @@ QScreen* mirror() {
 // By the picture of another show, which may be on air, or by the user: on another computer the screen on which somebody
 // works may have the name of the hall's.
 bool isInUse(const QScreen* screen) {
-    return isCovered(screen) || showSame(screen, PictureWindow::operatorsScreen());
+    return PictureWindow::isCovered(screen) || showSame(screen, PictureWindow::operatorsScreen());
 }
 
-// What the operator would miss on the screen: nothing, a window such as the mixer, or one with menus, as shows have.
+bool isOfShow(const QWidget* window) {
+    return window->findChild<QMenuBar*>();
+}
+
+// What the operator would miss on the screen: nothing, a window such as the mixer, or that of a show.
 int useOf(const QScreen* screen) {
     int use = 0;
     for (const QWidget* window : existingWindowsInCurrentProcess())
         if (window->isVisible() && !dynamic_cast<const PictureWindow*>(window) && screenOf(window) == screen)
-            use = std::max(use, window->findChild<QMenuBar*>() ? 2 : 1);
+            use = std::max(use, isOfShow(window) ? 2 : 1);
     return use;
 }
 
@@ -71,25 +70,89 @@ Trouble noFreeScreen() {
             .advice = "Choose “Extend” or “Join Displays” in the settings of the desktop."};
 }
 
-// To the operator's screen or, while an output covers that, too, to one that shows none, if there is any.
+// Moves and shrinks the frame until a corner of each show's window that it would hide stays in sight.
+QRect besideShows(const QWidget* window, QRect frame, QRect room) {
+    constexpr int corner = 48;
+    const auto area = [](const QRect& rect) { return rect.isValid() ? rect.width() * rect.height() : 0; };
+    for (const QWidget* other : existingWindowsInCurrentProcess()) {
+        const QRect taken = other->geometry();
+        const bool isHidden = frame.adjusted(-corner, -corner, corner, corner).contains(taken);
+        if (other == window || !other->isVisible() || other->isMinimized() || !isOfShow(other) || !isHidden) continue;
+        const QPoint step(corner, corner);
+        const QRect below(taken.topLeft() + step, room.bottomRight()),
+            above(room.topLeft(), taken.bottomRight() - step);
+        room = area(below) < area(above) ? above : below;
+        frame = frameWithin(frame, room);
+    }
+    return frame;
+}
+
+void place(QWidget* window, const QRect& frame, bool fillsScreen) {
+    if (!fillsScreen) window->setWindowState(window->windowState() & ~Qt::WindowMaximized);
+    window->setGeometry(frame);
+    if (fillsScreen) window->setWindowState(window->windowState() | Qt::WindowMaximized);
+}
+
 void moveWindowAway(QWidget* window) {
     if (std::ranges::none_of(runningOutputs().all(), [&](const auto& one) { return one->occludesWindow(window); }))
         return;
-    QList<const QScreen*> screens{PictureWindow::operatorsScreen()};
-    for (const QScreen* screen : QGuiApplication::screens()) screens.append(screen);
-    const auto free = std::ranges::find_if(screens, [](auto* screen) { return screen && !isCovered(screen); });
-    if (free == screens.end()) return;
-    const QRect room = (*free)->availableGeometry();
-    QRect frame = window->geometry();
+    const QScreen* free = PictureWindow::freeScreen();
+    if (!free) return;
+    const QRect room = free->availableGeometry();
+    QRect frame = window->isMaximized() ? room : window->geometry();
     frame.moveCenter(room.center());
-    const auto state = window->windowState();
-    window->setGeometry(frameWithin(frame, room));
-    if (state & Qt::WindowMaximized) window->setWindowState(state); // one that filled its screen fills this one
+    frame = frameWithin(frame, room);
+    const QRect beside = besideShows(window, frame, room);
+    place(window, beside, window->isMaximized() && beside == frame);
+}
+
+// A window that made room for a picture.
+struct MovedWindow {
+    QPointer<QWidget> window;
+    QRect before;
+    bool filledScreen;
+    QRect now;
+
+    bool isStillThere() const {
+        constexpr int windowManagersOwn = 48; // they may shift it by its title bar
+        return window && (window->geometry().topLeft() - now.topLeft()).manhattanLength() < windowManagersOwn;
+    }
+};
+
+QList<MovedWindow>& movedWindows() {
+    static auto& windows = *new QList<MovedWindow>;
+    return windows;
 }
 
 void moveAllWindowsAway() {
-    for (QWidget* window : QApplication::topLevelWidgets())
-        if (window->isVisible() && !dynamic_cast<PictureWindow*>(window)) moveWindowAway(window);
+    auto& moved = movedWindows();
+    moved.removeIf([](const MovedWindow& each) { return !each.isStillThere(); });
+    const auto windows = existingWindowsInCurrentProcess();
+    for (QWidget* window : std::views::reverse(windows)) { // each is raised, and the one used last stays in front
+        if (!window->isVisible() || dynamic_cast<PictureWindow*>(window)) continue;
+        const QRect before = window->geometry();
+        const bool filledScreen = window->isMaximized();
+        moveWindowAway(window);
+        if (window->geometry() == before) continue;
+        window->raise(); // another show's may hide it there
+        const auto known = std::ranges::find(moved, window, [](const auto& each) { return each.window.data(); });
+        if (known == moved.end())
+            moved.append({window, before, filledScreen, window->geometry()});
+        else
+            known->now = window->geometry();
+    }
+}
+
+// Those that nobody has moved since, once no picture covers their place.
+void moveWindowsBack() {
+    for (const MovedWindow& each : std::exchange(movedWindows(), {})) {
+        const QScreen* screen = QGuiApplication::screenAt(each.before.center());
+        if (!screen || !each.isStillThere()) continue;
+        if (PictureWindow::isCovered(screen))
+            movedWindows().append(each);
+        else
+            place(each.window, each.before, each.filledScreen);
+    }
 }
 
 // Moves a window that opens where it last stood before the audience can see it there. Menus, and what belongs to a
@@ -295,6 +358,7 @@ void HYFullscreenOutputDestination::endRun(const Error&, bool, const Done& ended
     }
     if (window_) window_->hide();
     if (window_) std::exchange(window_, nullptr)->deleteLater(); // it may be the one that calls
+    moveWindowsBack();
     hasScreen_ = false;
     troubles->withdraw("screen");
     ended({});
