@@ -13,6 +13,7 @@
 #include <QBasicTimer>
 #include <QCloseEvent>
 #include <QScreen>
+#include <QTimer>
 #include <QVBoxLayout>
 #include <QVariantAnimation>
 #include <algorithm>
@@ -79,10 +80,23 @@ void placeNewWindow(QWidget* window) {
     window->setGeometry(besideFloatingWindows(window, frame, screen));
 }
 
+// Most of a window may be left where its screen was.
+static void returnToScreen(QWidget* window) {
+    if (QGuiApplication::screenAt(window->geometry().center())) return;
+    const QScreen* free = PictureWindow::freeScreen();
+    window->setGeometry(frameWithin(window->geometry(), (free ? free : window->screen())->availableGeometry()));
+}
+
 class WindowWatcher : public QObject {
 public:
     WindowWatcher(QWidget* window, WindowController* controller) : QObject(window), controller_(weakOf(controller)) {
         window->installEventFilter(this);
+        constexpr int windowManagersPatience = 2000; // ms, after which windows stand where it wants them
+        connect(qApp, &QGuiApplication::screenRemoved, this, [this, window] {
+            QTimer::singleShot(windowManagersPatience, this, [this, window] {
+                if (isPlaced_) returnToScreen(window);
+            });
+        });
     }
     bool eventFilter(QObject* window, QEvent* event) override {
         static int uses = 0;

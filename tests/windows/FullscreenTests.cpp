@@ -241,6 +241,15 @@ TEST_F(Fullscreen, AShowThatMadeRoomStaysInSightAndComesBack) {
     }
 }
 
+TEST_F(Fullscreen, AWindowWhoseScreenIsUnpluggedComesWithinAnother) {
+    const Screens screens({{"Desk", "640/100x800/100+0+0"}, {"Side", "640/100x800/100+640+0"}});
+    const auto controller = make<WindowController>();
+    ASSERT_TRUE(testing::VirtualDesktop::open(controller->window(), {600, 100, 500, 600}));
+    Screens::xrandr({"--delmonitor", "Side"});
+    EXPECT_TRUE(spinUntil([&] { return QRect(0, 0, 640, 800).contains(controller->window()->geometry()); }, 20000))
+        << controller->window()->x();
+}
+
 TEST_F(Fullscreen, AWindowThatOpensWhereItLastStoodIsNotSeenByTheAudience) {
     const Screens screens({{"Desk", "640/100x800/100+0+0"}, {"Hall", "640/100x800/100+640+0"}});
     QWidget desk, panel;
