@@ -48,7 +48,7 @@ Result<void> updateVariant(const ApiObject& object, const QVariantMap& attribute
     TRY(const QVariantMap values, usableInputValues(*variant, attributes.value("input-values"), object.document()));
     if (const auto name = stringValue(attributes.value("name")); name && *name != variant->name())
         variant->setName(*name);
-    variant->applyInputValues(values, addressedSourcesOf(object.document()));
+    applySentInputValues(*variant, values, object.document());
     return {};
 }
 
@@ -139,7 +139,7 @@ Result<ApiType::Created> addLayer(const ApiObject& show, const QVariantMap& attr
         return values.error();
     }
     rename(layer, attributes);
-    variant->applyInputValues(*values, addressedSourcesOf(document));
+    applySentInputValues(*variant, *values, document);
     return ApiType::Created{{layer.identifier, created}};
 }
 

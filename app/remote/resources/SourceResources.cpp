@@ -63,7 +63,7 @@ Result<void> updateFilter(const ApiObject& object, const QVariantMap& attributes
     const auto filter = object.as<HYFilter>();
     TRY(const QVariantMap values, usableInputValues(*filter, attributes.value("input-values"), object.document()));
     changeInputs(object.document(), nullptr, filter, values.keys(),
-                 [&] { filter->applyInputValues(values, addressedSourcesOf(object.document())); });
+                 [&] { applySentInputValues(*filter, values, object.document()); });
     return {};
 }
 

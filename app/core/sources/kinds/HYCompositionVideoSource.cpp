@@ -366,7 +366,7 @@ void HYCompositionVideoSource::updateWithAPIData(const QVariantMap& attributes) 
     HYFileReferenceSource::updateWithAPIData(attributes);
     const auto values = mapValue(attributes.value("input-values"));
     const auto renderer = composition();
-    if (values && renderer) renderer->applyInputValues(*values, addressedSourcesOf(show()));
+    if (values && renderer) applySentInputValues(*renderer, *values, show());
 }
 
 // ---- Being used

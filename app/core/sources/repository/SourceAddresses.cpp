@@ -1,7 +1,10 @@
 #include "app/core/sources/repository/SourceAddresses.h"
 
+#include "app/base/files/HYFileRepository.h"
 #include "app/core/interfaces/LayerProvidedSources.h"
+#include "app/core/show/Show.h"
 #include "app/core/sources/base/InputRecords.h"
+#include "app/core/sources/kinds/RemoteFilePath.h"
 
 #include <QRegularExpression>
 
@@ -19,6 +22,20 @@ HYProtocolRenderer::SourceLookup addressedSourcesOf(const Ref<Show>& show) {
         }
         return nullptr;
     };
+}
+
+void applySentInputValues(HYProtocolRenderer& renderer, QVariantMap values, const Ref<Show>& show) {
+    for (const QString& key : renderer.ports().fileReferenceInputKeys) {
+        const QString path = pathFromRemoteControl(values.value(key).toString());
+        if (!path.startsWith('/') || !show || !show->fileRepository) continue;
+        values.remove(key);
+        const auto had = renderer.fileReferenceForInputKey(key);
+        if (had && had->fileURL().toLocalFile() == path) continue; // sent back as read
+        renderer.setInput({.file = show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(path),
+                                                                                     HYFileReferenceModeAbsolutePath)},
+                          key);
+    }
+    renderer.applyInputValues(values, addressedSourcesOf(show));
 }
 
 } // namespace vela

@@ -11,4 +11,8 @@ class Show;
 // them by the number that one of the others has.
 HYProtocolRenderer::SourceLookup addressedSourcesOf(const Ref<Show>& show);
 
+// Gives a renderer of the show what remote control has sent for its inputs. Files are named by their paths; they
+// stay where they are, and are saved with the show.
+void applySentInputValues(HYProtocolRenderer& renderer, QVariantMap values, const Ref<Show>& show);
+
 } // namespace vela

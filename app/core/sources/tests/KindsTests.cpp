@@ -605,6 +605,22 @@ TEST_F(Kinds, FilesInTheInputsOfFiltersAndCompositionsAreSavedAndRestored) {
     filters.removeTemplate(filterTemplate);
 }
 
+TEST_F(Kinds, AFileThatRemoteControlGivesToAnInputIsSavedAndRestored) {
+    const QString input = "table_TypeFilePath", path = writePicture("red.png", Qt::red).toLocalFile();
+    const auto source = add<HYCompositionVideoSource>(writeComposition("a.qtz", {{input, "string"}}));
+    const auto send = [&](const QString& value) {
+        source->updateWithAPIData({{"input-values", QVariantMap{{input, value}}}});
+        return source->composition()->fileReferenceForInputKey(input);
+    };
+    const auto file = send(path);
+    ASSERT_TRUE(file);
+    EXPECT_EQ(source->composition()->valueForInputKey(input), path);
+    EXPECT_EQ(restored(source->dictionaryRepresentation())->composition()->fileReferenceForInputKey(input), file);
+    EXPECT_EQ(send(path), file);
+    EXPECT_FALSE(send(""));
+    EXPECT_EQ(source->composition()->valueForInputKey(input), "");
+}
+
 TEST_F(Kinds, AProvidedSourceThatACompositionShowsIsSavedWithItsFile) {
     const auto stock = add<HYImageVideoSource>(writePicture("red.png", Qt::red));
     stock->isApplicationProvided = true;
