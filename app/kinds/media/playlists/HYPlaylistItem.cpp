@@ -57,19 +57,22 @@ Ref<HYPlaylistItem> HYPlaylistItem::withProperties(const QVariantMap& properties
     item->artist = text("artist");
     item->album = text("album");
     item->year = int(integerValue(properties.value("year")).value_or(0));
+    item->mayBeList = boolValue(properties.value("mayBeList")).value_or(false);
     return item;
 }
 
 QVariantMap HYPlaylistItem::dictionaryRepresentation() const {
     const auto file = fileReference();
-    return {{"index", qint64(index())},
-            {"duration", duration().seconds()},
-            {"artist", artist()},
-            {"title", title()},
-            {"titleFallback", titleFallback()},
-            {"album", album()},
-            {"year", year()},
-            {"fileReferenceIdentifier", file ? file->identifier() : QString()}};
+    QVariantMap dictionary{{"index", qint64(index())},
+                           {"duration", duration().seconds()},
+                           {"artist", artist()},
+                           {"title", title()},
+                           {"titleFallback", titleFallback()},
+                           {"album", album()},
+                           {"year", year()},
+                           {"fileReferenceIdentifier", file ? file->identifier() : QString()}};
+    if (mayBeList) dictionary["mayBeList"] = true;
+    return dictionary;
 }
 
 void HYPlaylistItem::readTracks(std::function<void()> didRead) {
@@ -92,7 +95,7 @@ void HYPlaylistItem::readTracks(std::function<void()> didRead) {
 void HYPlaylistItem::takeTracks(const AssetRef& asset) {
     hasAudio = asset && asset->firstTrack(MediaType::Audio);
     hasVideo = asset && asset->firstTrack(MediaType::Video);
-    if (hasAudio || hasVideo) notAvailable = false;
+    if (hasAudio || hasVideo) notAvailable = mayBeList = false;
 }
 
 QString HYPlaylistItem::titleFallback() const {

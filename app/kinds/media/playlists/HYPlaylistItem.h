@@ -32,6 +32,8 @@ public:
     // Opens the file, unless its tracks are known. `didRead` is called when that took longer.
     void readTracks(std::function<void()> didRead);
     std::atomic<bool> isBeingRead = false;
+    // Its disk has not told yet whether it is a playlist or a folder, whose tracks take its place. Stored.
+    std::atomic<bool> mayBeList = false;
 
     QString indexDisplayString() const;
     QString durationDisplayString() const;

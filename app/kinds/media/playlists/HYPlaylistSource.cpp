@@ -50,17 +50,21 @@ QStringList typesOfMediaFiles() {
     return types;
 }
 
-// A file that is no playlist is a single track without a record. So is one that can't be read in time, until `late`.
-QVariantList tracksOf(const QUrl& url, const std::function<void(const QVariantList&)>& late) {
+// The tracks of a file that is no playlist: a single one without a record.
+const QVariantList onlyItself{QVariantMap()};
+
+// None when the file can't be read in time, until `late`.
+std::optional<QVariantList> tracksOf(const QUrl& url, Seconds patience,
+                                     const std::function<void(const QVariantList&)>& late) {
     const QString path = url.toLocalFile();
     const auto read = [url, path]() -> QVariantList {
         const QString type = isReadableFile(path) ? typeIdentifierOfFile(path) : QString();
-        if (!HYPlaylistSource::supportedUTITypes().contains(type)) return {QVariantMap()};
+        if (!HYPlaylistSource::supportedUTITypes().contains(type)) return onlyItself;
         if (type == m3uType) return HYPlaylistParser::parseM3U(url).valueOr({});
         if (type == plsType) return HYPlaylistParser::parsePLS(url).valueOr({});
         return HYPlaylistParser::parseFolder(url, typesOfMediaFiles()).valueOr({});
     };
-    return lookAtFile(path, briefPatience, read, late).value_or(QVariantList{QVariantMap()});
+    return lookAtFile(path, patience, read, late);
 }
 
 } // namespace
@@ -135,37 +139,50 @@ void HYPlaylistSource::cleanup() {
 
 // ---- The list
 
-PlaylistItems HYPlaylistSource::itemsForTracks(const QUrl& url, const QVariantList& tracks) const {
+// What a list of a stored show names may be any file of the user, which is played, but never copied into the show.
+PlaylistItems HYPlaylistSource::itemsForTracks(const QUrl& url, const QVariantList& tracks, bool wereChosenHere) const {
     const auto owner = show();
     PlaylistItems items;
     if (!owner || !owner->fileRepository) return items;
     for (const QVariant& entry : tracks) {
         const QVariantMap track = entry.toMap();
         const auto file = owner->fileRepository->addFileReferenceWithFileURL(
-            track.value(HYPlaylistParserTrackURL, url).toUrl(), referenceMode());
+            track.value(HYPlaylistParserTrackURL, url).toUrl(),
+            wereChosenHere ? referenceMode() : HYFileReferenceModeAbsolutePath);
+        file->wasChosenHere = wereChosenHere;
         items.append(HYPlaylistItem::withFileReference(file, track));
     }
     return items;
 }
 
 // A list on a slow disk is an item of its own until it was read.
-PlaylistItems HYPlaylistSource::itemsForFiles(const QList<QUrl>& urls) {
+PlaylistItems HYPlaylistSource::itemsForFiles(const QList<QUrl>& urls) const {
     PlaylistItems items;
+    const auto late = [](const QVariantList&) {}; // the item is read again when it is in the playlist
     for (const QUrl& url : urls) {
-        const auto unread = std::make_shared<Weak<HYPlaylistItem>>();
-        const auto late = [weak = weakOf(this), url, unread](const QVariantList& tracks) {
-            const auto self = weak.lock();
-            const auto item = unread->lock();
-            PlaylistItems all = self && item ? self->playlist() : PlaylistItems();
-            const qsizetype at = all.indexOf(item);
-            if (at < 0 || tracks == QVariantList{QVariantMap()}) return;
-            SourceUndoDisabled partOfThatStep(*self);
-            self->playlist = all.first(at) + self->itemsForTracks(url, tracks) + all.sliced(at + 1);
-        };
-        items += itemsForTracks(url, tracksOf(url, late));
-        if (!items.isEmpty()) *unread = items.last();
+        const auto tracks = tracksOf(url, briefPatience, late);
+        items += itemsForTracks(url, tracks.value_or(onlyItself));
+        if (!tracks && !items.isEmpty()) items.last()->mayBeList = true;
     }
     return items;
+}
+
+// Whoever has put the item into the playlist: the user, undo, or a show that was saved before the disk had answered.
+void HYPlaylistSource::readList(const Ref<HYPlaylistItem>& item) {
+    const auto file = item->fileReference();
+    if (!item->mayBeList || !file) return;
+    // A list may name its tracks by the way from where it lies, which the show's copy of it doesn't know.
+    const QUrl url = file->ownCopy().isEmpty() ? file->fileURL() : file->originalURL();
+    const auto take = [weak = weakOf(this), unread = Weak<HYPlaylistItem>(item), file,
+                       url](const QVariantList& tracks) {
+        const auto self = weak.lock();
+        const PlaylistItems all = self && !self->isCleanedUp() ? self->playlist() : PlaylistItems();
+        const qsizetype at = all.indexOf(unread.lock());
+        if (at < 0 || tracks == onlyItself) return;
+        SourceUndoDisabled partOfThatStep(*self);
+        self->playlist = all.first(at) + self->itemsForTracks(url, tracks, file->wasChosenHere) + all.sliced(at + 1);
+    };
+    if (const auto tracks = tracksOf(url, Seconds(0), take)) onMainQueue([take, tracks] { take(*tracks); });
 }
 
 void HYPlaylistSource::addFilesToPlaylist(const QList<QUrl>& urls, qsizetype index) {
@@ -214,13 +231,15 @@ void HYPlaylistSource::updatePlaylistItemsAndSource() {
 }
 
 void HYPlaylistSource::readTracks() {
-    for (const auto& item : playlist())
+    for (const auto& item : playlist()) {
         item->readTracks([weak = weakOf(this)] {
             const auto self = weak.lock();
             if (!self || self->isCleanedUp()) return;
             self->updateVideoSourceProperties();
             self->player_->updateTimes();
         });
+        readList(item);
+    }
     updateVideoSourceProperties();
 }
 

@@ -90,8 +90,9 @@ protected:
 
 private:
     friend class PlaylistPlayer;
-    PlaylistItems itemsForTracks(const QUrl& url, const QVariantList& tracks) const;
-    PlaylistItems itemsForFiles(const QList<QUrl>& urls);
+    PlaylistItems itemsForTracks(const QUrl& url, const QVariantList& tracks, bool wereChosenHere = true) const;
+    PlaylistItems itemsForFiles(const QList<QUrl>& urls) const;
+    void readList(const Ref<HYPlaylistItem>& item);
     void updatePlaylistItemsAndSource();
     void readTracks();
     void tellOfItems();

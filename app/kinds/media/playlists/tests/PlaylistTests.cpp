@@ -190,6 +190,32 @@ TEST_F(Playlist, IsEditedUndoneStoredAndRemoteControlled) {
     EXPECT_EQ(restored->playlist(), items) << "it would be copied anew, and cut to its first item";
 }
 
+TEST_F(Playlist, AListOnASlowDiskIsReadAlsoAfterUndoOrInAShowThatWasSavedBefore) {
+    const SilentVolume disk;
+    if (!disk.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    ASSERT_TRUE(QFile::copy(write("list.m3u", film(16) + '\n' + film(32) + '\n'), disk.nearPath("list.m3u")));
+    disk.stop();
+    add({disk.path("list.m3u")});
+    ASSERT_EQ(titles(*source), "list");
+    const QVariantMap saved = source->dictionaryRepresentation();
+    const auto list = source->playlist.at(0)->fileReference();
+    undo->undo();
+    ASSERT_EQ(titles(*source), "");
+    disk.goOn();
+    ASSERT_TRUE(spinUntil([&] { return isReadableFile(disk.path("list.m3u")); }));
+    EXPECT_FALSE(spinUntil([&] { return !source->playlist().isEmpty(); }, 300));
+    undo->redo();
+    EXPECT_TRUE(spinUntil([&] { return titles(*source) == "16,32"; })) << titles(*source);
+
+    const auto opened = make<HYPlaylistSource>(show);
+    opened->setIdentifier(source->identifier());
+    list->wasChosenHere = false; // nothing that a show brings along is
+    ASSERT_TRUE(opened->setupWithProperties(saved));
+    EXPECT_TRUE(spinUntil([&] { return titles(*opened) == "16,32"; })) << titles(*opened);
+    EXPECT_FALSE(opened->playlist.at(0)->fileReference()->wasChosenHere) << "it could get into a stranger's show";
+    opened->cleanup();
+}
+
 TEST_F(Playlist, AFolderGivesItsMediaAndIsNotCopied) {
     QFile::copy(film(16), folder.filePath("film.mov"));
     write("notes.txt", "none");
