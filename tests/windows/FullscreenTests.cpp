@@ -6,6 +6,7 @@
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
+#include "platform/object/UndoManager.h"
 #include "platform/testing/Testing.h"
 #include "platform/testing/VirtualDesktop.h"
 #include "platform/ui/WindowController.h"
@@ -239,6 +240,23 @@ TEST_F(Fullscreen, AShowThatMadeRoomStaysInSightAndComesBack) {
         output->stop();
         EXPECT_FALSE(spinUntil([&] { return onAir->x() > 600; }, 1000)) << "the user wants it there";
     }
+}
+
+TEST_F(Fullscreen, StartedByAPhoneItLeavesTheKeyboardToWhoTypesOnThatScreen) {
+    const Screens screens({{"Desk", "640/100x800/100+0+0"}, {"Side", "640/100x800/100+640+0"}});
+    output->settings->setValueForKey("screenName", "Desk");
+    QWidget desk;
+    ASSERT_TRUE(testing::VirtualDesktop::open(&desk, {20, 100, 400, 500}));
+    {
+        const ChangesFromElsewhere phone;
+        output->start();
+    }
+    ASSERT_TRUE(spinUntil([] { return pictureWindow()->windowHandle()->isExposed(); }, 60000));
+    EXPECT_FALSE(spinUntil([&] { return QApplication::activeWindow() != &desk; }, 1000));
+    output->stop();
+    output->start(); // by hand
+    EXPECT_TRUE(testing::VirtualDesktop::hasKeyboard(pictureWindow()));
+    output->stop();
 }
 
 TEST_F(Fullscreen, AWindowWhoseScreenIsUnpluggedComesWithinAnother) {

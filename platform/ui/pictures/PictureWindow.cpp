@@ -4,6 +4,7 @@
 #include "platform/ui/pictures/PictureOverlay.h"
 #include "platform/ui/pictures/PicturePresenter.h"
 #include "platform/ui/pictures/X11Places.h"
+#include "platform/ui/windows/Stacking.h"
 
 #include <QApplication>
 #include <QCloseEvent>
@@ -34,13 +35,14 @@ PictureWindow::PictureWindow(QScreen* screen)
     setScreen(screen);
     setGeometry(screen->geometry());
     // Only a picture that covers the operator's screen takes the keyboard: somebody may be typing on another one, also
-    // in another program.
-    const bool isOnlyScreen = QGuiApplication::screens().size() == 1;
+    // in another program. Who types while a phone starts it goes on in the window that makes room.
+    const auto isCoveredNow = [screen](const QScreen* one) { return one->geometry().intersects(screen->geometry()); };
     const QScreen* own = operatorsScreen();
-    const bool coversAll = isOnlyScreen || (own && own->geometry().intersects(screen->geometry()));
+    const bool takesKeyboard = std::ranges::all_of(QGuiApplication::screens(), isCoveredNow) ||
+                               (own && isCoveredNow(own) && !QuietOpening::isWanted());
     setAttribute(Qt::WA_ShowWithoutActivating);
     // When a laptop is closed, its windows come to the audience's screen.
-    setWindowFlag(Qt::WindowStaysOnTopHint, !coversAll);
+    setWindowFlag(Qt::WindowStaysOnTopHint, !takesKeyboard);
     if (QGuiApplication::platformName() == "xcb") {
         const auto window = uint32_t(winId());
         QGuiApplication::sync(); // another connection is to find it
@@ -48,7 +50,7 @@ PictureWindow::PictureWindow(QScreen* screen)
         setAttribute(Qt::WA_PaintOnScreen, presenter_ != nullptr);
     }
     fillScreen();
-    if (coversAll) activateWindow();
+    if (takesKeyboard) activateWindow();
 
     for (const auto change : {&QGuiApplication::screenAdded, &QGuiApplication::screenRemoved})
         connect(qGuiApp, change, this, [this] { followScreen(); });

@@ -5,10 +5,12 @@
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/outputs/HYOutputDestinationError.h"
 #include "app/core/show/ShowWindow.h"
+#include "platform/object/UndoManager.h"
 #include "platform/object/WeakList.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/WindowController.h"
 #include "platform/ui/pictures/PictureWindow.h"
+#include "platform/ui/windows/Stacking.h"
 
 #include <QApplication>
 #include <QMenuBar>
@@ -318,6 +320,7 @@ void HYFullscreenOutputDestination::waitForScreen() {
 
 void HYFullscreenOutputDestination::openWindow(QScreen* screen) {
     screenToken_.reset();
+    const QuietOpening leavesKeyboard(ChangesFromElsewhere::areHere()); // a phone or a script may have asked for it
     window_ = new PictureWindow(screen);
     giveWindow(context()->document(), window_);
     window_->onDismiss = [weak = weakOf(this)] {
