@@ -99,9 +99,9 @@ public:
         if (QWidget* first = alert.accessoryView ? alert.accessoryView.data() : defaultButton_) first->setFocus();
     }
 
-    // For one that stands by itself. It leaves those that are open in sight.
+    // For one that holds up no window. It leaves those that are open in sight.
     void placeBesideOthers() {
-        placeNewWindow(this);
+        parentWidget() ? adjustPosition(parentWidget()) : placeNewWindow(this);
         constexpr QPoint step(32, 48); // shows the title and the first line of the other
         for (const QWidget* other : QApplication::topLevelWidgets())
             if (other != this && other->isVisible() && dynamic_cast<const Dialog*>(other) &&
@@ -237,11 +237,11 @@ QWidget* Alert::beginSheet(QWidget* window, std::function<void(int, bool)> handl
         answerLater(dialog, [=] { dialog->choose(*answer - FirstButton); });
         return dialog;
     }
-    if (window) {
+    if (window && holdsUp) {
         openSheet(dialog);
         return dialog;
     }
-    keepInFront(dialog);
+    window ? dialog->setAttribute(Qt::WA_ShowWithoutActivating) : keepInFront(dialog);
     dialog->placeBesideOthers();
     dialog->show();
     dialog->raise(); // window managers put what comes without the keyboard behind the window that has it

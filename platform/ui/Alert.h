@@ -38,6 +38,7 @@ public:
     // Shown between text and buttons, and gets the focus. The alert takes it over.
     QPointer<QWidget> accessoryView;
     std::function<void()> help; // shows a help button
+    bool holdsUp = true;        // the window on which `beginSheet` shows it
 
     // Tells or asks the user right after they did something, on the window in which that was: it waits for the answer,
     // all others go on. The handler is called once. What may come by itself is shown by `beginSheet`.

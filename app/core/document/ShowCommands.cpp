@@ -17,6 +17,7 @@
 #include "platform/ui/Alert.h"
 #include "platform/ui/Menu.h"
 #include "platform/ui/keyboard/KeyCodes.h"
+#include "platform/ui/windows/OperatorsWindow.h"
 
 #include <algorithm>
 
@@ -28,13 +29,9 @@ constexpr Seconds LongestStartOfRecordings(1);
 
 const QString SuppressWarningKey = QStringLiteral("HYSuppressOutputDestinationNotReadyAlert");
 
-void tellWhenNDIIsUnavailable(const HYOutputDestination& output, const Error& error) {
-    if (output.outputType() != HYShowStateProvider::NDISender || !error ||
-        error.code() != HYOutputDestinationError::NotAvailable)
-        return;
-    Alert("NDI® is not available",
-          "The CPU of this system is not capable of running NDI®. Support for SSE4.1 is required.")
-        .beginSheet(nullptr, [](int, bool) {});
+bool isNDIUnavailable(const HYOutputDestination& output, const Error& error) {
+    return output.outputType() == HYShowStateProvider::NDISender && error &&
+           error.code() == HYOutputDestinationError::NotAvailable;
 }
 
 // Window managers take Alt with the mouse, so on a button Ctrl stands in for it.
@@ -63,7 +60,10 @@ void ShowCommands::setup() {
             const Error error = notice.userInfo.value("error").value<Error>();
             for (const auto& output : open->outputDestinationManager->toArray()) {
                 if (notice.sender != output) continue;
-                tellWhenNDIIsUnavailable(*output, error);
+                if (isNDIUnavailable(*output, error))
+                    tellOnWindow(
+                        {"NDI® is not available",
+                         "The CPU of this system is not capable of running NDI®. Support for SSE4.1 is required."});
                 if (starting_.removeOne(output.get()) && error) startDidFail(*output, error);
             }
         }));
@@ -123,6 +123,12 @@ void ShowCommands::addActions() {
 Ref<Show> ShowCommands::openShow() const {
     const auto show = show_.lock();
     return show && !show->documentIsClosing() ? show : nullptr;
+}
+
+QWidget* ShowCommands::tellOnWindow(Alert alert, std::function<void(int, bool)> handler) {
+    alert.holdsUp = false;
+    const auto isOurs = [this](QWidget* window) { return Actions::target("startShow:", window) == this; };
+    return alert.beginSheet(operatorsWindow(isOurs), std::move(handler));
 }
 
 QVariant ShowCommands::getValueOfProperty(unsigned property, unsigned outputType) const {
@@ -209,7 +215,7 @@ void ShowCommands::validateShowStart() {
     Alert alert(error->title, error->reason + "\n\n" + error->recoverySuggestion);
     alert.showsSuppressionButton = error->isOfChoice;
     alert.suppressionTitle = "Do not tell again what is not set to start with the show";
-    warning_ = alert.beginSheet(nullptr, [](int, bool isSuppressed) {
+    warning_ = tellOnWindow(alert, [](int, bool isSuppressed) {
         if (!isSuppressed) return;
         UserDefaults::standard().setValue(SuppressWarningKey, true);
         UserDefaults::standard().synchronize();
@@ -224,8 +230,7 @@ void ShowCommands::startDidFail(const HYOutputDestination& output, const Error& 
     if (told.text.isEmpty()) failed.trouble.text = error.localizedDescription();
     failedStarts_.append(failed.text());
     Alert::withdraw(failure_);
-    failure_ = Alert("Not everything has gone live with the show", failedStarts_.join(u'\n'))
-                   .beginSheet(nullptr, [](int, bool) {});
+    failure_ = tellOnWindow({"Not everything has gone live with the show", failedStarts_.join(u'\n')});
 }
 
 // ---- Outputs

@@ -12,6 +12,7 @@ class QWidget;
 
 namespace vela {
 
+class Alert;
 class HYOutputDestination;
 class HYTriggerEvent;
 class Show;
@@ -52,6 +53,9 @@ protected:
 private:
     void addActions();
     Ref<Show> openShow() const; // null once it closes
+    // Tells it on the show's own window, which goes on: another show may be in front.
+    QWidget* tellOnWindow(
+        Alert alert, std::function<void(int response, bool isSuppressed)> handler = [](int, bool) {});
     std::function<void()> later(void (ShowCommands::*step)());
     void showWillGoLive();
     void enterOnceRecorded();

@@ -7,6 +7,7 @@
 #include "app/core/layers/sets/HYLayerSetManager.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/outputs/HYWriterOutputDestination.h"
+#include "app/core/show/ShowWindow.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/object/UndoManager.h"
@@ -214,6 +215,24 @@ TEST_F(Commands, WhatFailsAtTheStartIsToldInFront) {
     torn->start(); // by hand: the row tells
     spinUntil([] { return false; }, 300);
     EXPECT_EQ(asked, expected);
+}
+
+TEST_F(Commands, WhatWillNotGoLiveIsToldOnItsOwnShowsWindow) {
+    const auto show = smallShow(), other = blank();
+    addReel(*show, "Spare", false);
+    QWidget window, others;
+    giveWindow(show, &window);
+    giveWindow(other, &others);
+    window.show();
+    others.show();
+    others.activateWindow();
+    Alert::setAnswerer({});
+    setHasDisplay(true);
+    show->startShow();
+    setHasDisplay(false);
+    const auto* warning = window.findChild<QWidget*>("alert");
+    ASSERT_TRUE(warning && warning->isVisible());
+    EXPECT_FALSE(warning->isModal()) << "it holds nothing up";
 }
 
 TEST_F(Commands, AShowTellsOfTheSourcesThatItUsesAndOfItsOutputs) {
