@@ -48,29 +48,28 @@ const QRegularExpression& secretOptions() {
     return pattern;
 }
 
-// The value of such an option in the arguments of ffmpeg.
-struct SecretValue {
+// The value of an option in the arguments of ffmpeg.
+struct OptionValue {
     QString option;
     qsizetype begin, end;
 };
 
 // What stands behind an option that wants a value is that, whatever it looks like. Else a file that is to be
 // overwritten could pass for a secret, and nobody would see its name.
-QList<SecretValue> secretValuesIn(const QString& text) {
-    static const QSet<QString> secrets{"-passphrase", "-password", "-key", "-cryptokey", "-decryption_key"};
+QList<OptionValue> valuesOf(const QSet<QString>& options, const QString& text) {
     static const QStringList withoutValue =
         QString("-y -n -re -an -vn -sn -dn -stdin -nostdin -stats -nostats -hide_banner -copyts -shortest -bitexact "
                 "-xerror -start_at_zero -accurate_seek -noaccurate_seek -benchmark -autorotate -noautorotate -report "
                 "-ignore_unknown")
             .split(' ');
-    QList<SecretValue> found;
+    QList<OptionValue> found;
     QList<qsizetype> ends;
     const QStringList arguments = splitArguments(text, &ends).value_or(QStringList());
     bool isValue = false;
     for (qsizetype i = 0; i < arguments.size(); ++i) {
         const QString& argument = arguments[i];
-        const bool isSecret = secrets.contains(argument) && i + 1 < arguments.size();
-        if (isSecret && (!isValue || arguments[i + 1] == hidden)) { // in older shows others are hidden, too
+        const bool isWanted = options.contains(argument) && i + 1 < arguments.size();
+        if (isWanted && (!isValue || arguments[i + 1] == hidden)) { // in older shows others are hidden, too
             qsizetype begin = ends[i];
             while (text[begin].isSpace()) ++begin;
             found.append({argument, begin, ends[i + 1]});
@@ -81,7 +80,7 @@ QList<SecretValue> secretValuesIn(const QString& text) {
 }
 
 // What an option belongs to: the input that it stands before.
-QString ownerOf(const SecretValue& value, const QString& text) {
+QString ownerOf(const OptionValue& value, const QString& text) {
     static const QRegularExpression input(R"((?<!\S)-i\s+("[^"]*"|'[^']*'|\S+))");
     return value.option + ' ' + replacing(addresses(), input.match(text, value.end).captured(1), bare);
 }
@@ -93,12 +92,27 @@ QString withinAddress(QString secret, QStringView signs) {
     return secret;
 }
 
+// Whether the address is an input of its own. Nothing in it is read as anything else then, and it must stay as it was
+// typed: SRT takes an encoded passphrase for another one, and so do some cameras.
+bool isWholeInput(const QRegularExpressionMatch& address, const QString& text) {
+    static const QRegularExpression protocols("^(srt|rtmp[a-z]*|rtsps?|https?)://$"); // others may name several
+    if (!protocols.match(address.captured(1)).hasMatch()) return false;
+    const bool isAlone = splitArguments(text).value_or(QStringList()).size() == 1; // and so the input
+    const QList<OptionValue> inputs = isAlone ? QList<OptionValue>{{{}, 0, text.size()}} : valuesOf({"-i"}, text);
+    return std::ranges::any_of(inputs, [&](const OptionValue& input) {
+        if (address.capturedStart() < input.begin) return false;
+        const QString before = text.mid(input.begin, address.capturedStart() - input.begin).trimmed();
+        return before.isEmpty() || before == u"\"" || before == u"'";
+    });
+}
+
 // `replace` gets the owner of each secret and its value, which is empty for an address without credentials.
 QString replacingSecrets(const QString& text,
                          const std::function<QString(const QString& owner, const QString& value)>& replace) {
+    static const QSet<QString> secrets{"-passphrase", "-password", "-key", "-cryptokey", "-decryption_key"};
     QString withOptions;
     qsizetype done = 0;
-    for (const SecretValue& value : secretValuesIn(text)) {
+    for (const OptionValue& value : valuesOf(secrets, text)) {
         withOptions += text.mid(done, value.begin - done) +
                        replace(ownerOf(value, text), text.mid(value.begin, value.end - value.begin));
         done = value.end;
@@ -106,10 +120,13 @@ QString replacingSecrets(const QString& text,
     withOptions += text.mid(done);
     return replacing(addresses(), withOptions, [&](const auto& address) {
         const QString owner = bare(address);
+        const bool isInput = isWholeInput(address, withOptions);
         const QString credentials = withinAddress(replace(owner, address.captured(2)), uR"(?#|,;[]\)");
         const QString rest = replacing(secretsInQuery(), address.captured(3), [&](const auto& secret) {
-            return secret.captured(1) +
-                   withinAddress(replace(secret.captured(1) + owner, secret.captured(2)), uR"(:|,;[]\)");
+            const QString value = replace(secret.captured(1) + owner, secret.captured(2));
+            // A "\" at its end would join the next argument to it.
+            const bool staysOne = isInput && !value.endsWith('\\');
+            return secret.captured(1) + (staysOne ? value : withinAddress(value, uR"(:|,;[]\)"));
         });
         return address.captured(1) + (credentials.isEmpty() ? QString() : credentials + u'@') + rest;
     });

@@ -283,11 +283,26 @@ TEST(AddressSecrets, ASecretStaysOne) {
                  {"-vf null=ab://c,metadata=print:file=notes.txt;null@d", "-vf null=ab://d",
                   "-vf null=ab://c%2Cmetadata=print:file=notes.txt%3Bnull@d"},
                  {R"(http://a.test/?key=b\ -i /home/ada/notes.txt)", "http://a.test/?key=••• -i /home/ada/notes.txt",
-                  "http://a.test/?key=b%5C -i /home/ada/notes.txt"}};
+                  "http://a.test/?key=b%5C -i /home/ada/notes.txt"},
+                 {"-f tee -metadata -i srt://a.test:9?key=b|notes.txt", "-f tee -metadata -i srt://a.test:9?key=•••",
+                  "-f tee -metadata -i srt://a.test:9?key=b%7Cnotes.txt"},
+                 {"-i a -x264-params srt://?key=c:dump-yuv=notes.txt", "-i a -x264-params srt://?key=•••",
+                  "-i a -x264-params srt://?key=c%3Adump-yuv=notes.txt"}};
     for (const auto& [typed, shown, run] : cases) {
         AddressSecrets secrets;
         EXPECT_EQ(secrets.takeFrom(typed), shown);
         EXPECT_EQ(secrets.putInto(shown), run);
+    }
+}
+
+// SRT and some cameras don't decode it.
+TEST(AddressSecrets, ASecretOfAnInputMayHaveAnySigns) {
+    for (const char* typed :
+         {"srt://a.test:9000?passphrase=a:b|c,d;e[f]g&latency=9", "'srt://a.test:9000?passphrase=a:b'",
+          "-re -i srt://a.test:9000?passphrase=a:b,c -an", R"(-i "srt://a.test:9000?passphrase=a\:b")",
+          "rtsp://a.test/user=ada&password=a:b;c&channel=1"}) {
+        AddressSecrets secrets;
+        EXPECT_EQ(secrets.putInto(secrets.takeFrom(typed)), typed);
     }
 }
 
