@@ -171,7 +171,10 @@ void HYCompositionVideoSource::fileIsBack() {
     Queue::global().async([weak = weakOf(this), file = fileReference()] {
         const auto inFile = templateInFile(file);
         Queue::main().async([weak, file, inFile] {
-            if (const auto self = weak.lock(); self && self->fileReference() == file) self->showComposition(inFile);
+            const auto self = weak.lock();
+            if (!self || self->fileReference() != file) return;
+            if (self->active() && self->hasRead()) return self->waitForFile(); // it would begin anew on air
+            self->showComposition(inFile);
         });
     });
 }

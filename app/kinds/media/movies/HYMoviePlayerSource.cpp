@@ -113,20 +113,25 @@ void HYMoviePlayerSource::fileReferenceDidChange() {
         assetTimeRange = cut.whole;
         playbackRange = cut.range;
     }
-    read(file ? file->pathToRead(patience()) : QString(), patience());
+    read(file ? file->pathToRead(patience()) : QString(), false);
 }
 
-void HYMoviePlayerSource::read(const QString& path, Seconds patience) {
+// All films of a disk are back at once, perhaps while the show is on air: none is waited for then, and what was known
+// of each counts until it was read.
+void HYMoviePlayerSource::read(const QString& path, bool isBack) {
     const auto file = fileReference();
     const auto open = [path] { return Asset::open(path).valueOr(nullptr); };
     const auto late = [weak = weakOf(this), file](const AssetRef& asset) {
         const auto self = weak.lock();
         if (!self || self->fileReference() != file || self->isCleanedUp()) return;
+        if (self->active() && self->hasRead()) return self->waitForFile(); // it would begin anew on air
         self->takeAsset(asset);
         self->isKnown_ = true;
         tellWhenBroken(*self, asset);
     };
-    const auto asset = file ? lookAtFile(path, patience, open, late) : std::optional(AssetRef());
+    const auto asset =
+        file ? lookAtFile(path, isBack ? Seconds(0) : patience(), open, late) : std::optional(AssetRef());
+    if (!asset && isBack && hasRead()) return;
     if (!asset) isKnown_ = false;
     takeAsset(asset.value_or(nullptr));
     if (!asset) return;
@@ -134,11 +139,10 @@ void HYMoviePlayerSource::read(const QString& path, Seconds patience) {
     tellWhenBroken(*this, *asset);
 }
 
-// All films of a disk are back at once, perhaps while the show is on air: none is waited for.
 void HYMoviePlayerSource::fileIsBack() {
     missingFile_ = fileReference();
     HYFileReferenceSource::fileReferenceDidChange();
-    read(fileReference()->fileURL().toLocalFile(), Seconds(0));
+    read(fileReference()->fileURL().toLocalFile(), true);
 }
 
 void HYMoviePlayerSource::takeAsset(const AssetRef& asset) {

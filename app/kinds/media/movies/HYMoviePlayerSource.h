@@ -104,7 +104,7 @@ protected:
 
 private:
     friend class FilmPlayer;
-    void read(const QString& path, Seconds patience);
+    void read(const QString& path, bool isBack);
     void takeAsset(const std::shared_ptr<const Asset>& asset);
     void modeDidChange(HYMoviePlaybackMode before);
     void checkDisk(); // on the queue

@@ -570,6 +570,27 @@ TEST_F(Movie, ADiskThatIsBackHoldsUpNoWindow) {
     EXPECT_LT(shortest, 50);
 }
 
+TEST_F(Movie, AFilmGoesOnAirAsItWasKnownWhileItsDiskIsOnlyJustBack) {
+    const testing::SilentVolume share;
+    if (!share.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    const QString near = share.nearPath("film.mov");
+    ASSERT_TRUE(QFile::copy(film(), near));
+    open(share.path("film.mov"), HYMoviePlaybackModePlayOnce);
+    ASSERT_TRUE(spinUntil([&] { return source->isKnown() && source->hasVideo(); }, 20000));
+    const auto file = source->fileReference();
+    file->fileStatus = HYFileStatusMissing;
+    share.stop();
+    ASSERT_TRUE(QFile::remove(near) && QFile::copy(largeFilm(), near));
+    file->fileStatus = HYFileStatusFound;
+    EXPECT_TRUE(source->hasVideo() && source->hasAudio()) << "it would be silent on air";
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    share.goOn();
+    const auto isReadAgain = [&] { return source->data()["mediaDuration"].toDouble() > 3; };
+    EXPECT_FALSE(spinUntil(isReadAgain, 2000)) << "it begins anew on air";
+    source->deactivateForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_TRUE(spinUntil(isReadAgain, 20000));
+}
+
 TEST_F(Movie, AShareThatAnswersSlowlyIsNoDiskThatHangs) {
     const testing::SilentVolume share;
     if (!share.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
