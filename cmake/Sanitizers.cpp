@@ -1,5 +1,10 @@
 // Part of every program that is built with a sanitizer: what that can't see by itself, mostly of libraries that were
 // built without it.
+//
+// Known and not suppressed, as ours could look the same: races inside libsrt, on static buffers of libXau and PipeWire
+// when two threads connect at once, and on a descriptor's number that libxcb has freed; with the whole program also
+// inside Mesa, libX11, Qt WebEngine and the loader of libraries. That one deletes objects with another size than they
+// were made with: the address sanitizer wants ASAN_OPTIONS=new_delete_type_mismatch=0 for the program.
 #include <cstdarg>
 
 #ifdef __SANITIZE_ADDRESS__

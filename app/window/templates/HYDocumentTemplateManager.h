@@ -21,7 +21,8 @@ public:
     // From all of the user's folders and those within, by name. A link is a template, too: who renames it or throws it
     // away means the link, not the show that it leads to.
     QList<QUrl> readInUserTemplates() const;
-    // All that lies in the application's folder of templates.
+    // All that lies in the application's folder of templates. They name no format, and cameras only by their number. To
+    // change one, open a copy, save that as a template and take over what differs.
     QList<QUrl> readInBundledTemplates() const;
     // The folder into which new templates go. It exists when it is answered; empty when it can't be made.
     static QUrl userTemplateURL();

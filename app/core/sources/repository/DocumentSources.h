@@ -43,7 +43,8 @@ public:
                                          const QString& groupIdentifier = {}) const;
 
     // One source for each file of the application's stock, before a show's own are read. A file's source has the same
-    // identifier in every show and at every opening, so groups and layers find it again. The function is for progress.
+    // identifier in every show and at every opening, so groups and layers find it again: it follows from the path, so
+    // these files keep their names. The function is for progress.
     void addStockMediaSources(const std::function<void()>& didAddEntry = {},
                               const QString& folder = stockMediaFolder()) const;
     static QString stockMediaFolder();
