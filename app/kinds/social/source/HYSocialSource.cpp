@@ -128,14 +128,24 @@ void HYSocialSource::setAccount(const Ref<NMAccount>& account) {
         signInToken_.reset();
         troubles->withdraw("target");
     }
-    QVariantMap waiting = initialProperties_;
-    waiting.remove(AccountKey);
-    waiting.remove(ConfigurationKey);
-    initialProperties_ = waiting;
+    forgetStoredAccount();
     service = made;
     tellOfAccount();
     updateNameFallback();
     updateImages();
+}
+
+void HYSocialSource::forgetAccount() {
+    setAccount(nullptr);
+    forgetStoredAccount();
+    tellOfAccount();
+}
+
+void HYSocialSource::forgetStoredAccount() {
+    QVariantMap waiting = initialProperties_;
+    waiting.remove(AccountKey);
+    waiting.remove(ConfigurationKey);
+    initialProperties_ = waiting;
 }
 
 void HYSocialSource::tellOfAccount() {

@@ -21,6 +21,8 @@ public:
 
     // Choosing an account makes a new service, which has no configuration yet. Only those of YouTube get one at all.
     void setAccount(const Ref<NMAccount>& account);
+    // The user wants none: what was stored of one that is not signed in here goes, too.
+    void forgetAccount();
     void setRepresentedOutputDestination(const Ref<HYStreamWriterOutputDestination>& output);
     // Takes up the stored output or account, as far as they are known by now. What is not is saved again as it was.
     void updateOutputdestinationFromInitialProperties();
@@ -42,6 +44,7 @@ private:
     Token observeOnMain(Object& object, const QString& keyPath, ObserveOptions options, void (HYSocialSource::*then)());
     void accountsDidChange();
     void tellOfAccount();
+    void forgetStoredAccount();
     void updateNameFallback();
     void updateImages();
     void followOutput();

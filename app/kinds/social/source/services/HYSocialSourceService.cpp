@@ -20,12 +20,14 @@ QString HYSocialSourceService::name() const {
 }
 
 void HYSocialSourceService::changeConfiguration(const SocialConfiguration& wanted) {
+    const QVariantMap before = dictionaryRepresentation();
     configuration = wanted;
-    dispatch_async_to_main_if_needed([weak = weakOf(this)] {
+    const bool isAnother = dictionaryRepresentation() != before;
+    dispatch_async_to_main_if_needed([weak = weakOf(this), isAnother] {
         const auto self = weak.lock();
         if (!self) return;
         self->restart();
-        if (!self->configuration()) self->data = QVariantMap();
+        if (isAnother) self->data = QVariantMap();
         if (const auto owner = self->delegate.lock()) {
             owner->socialSourceServiceDidChangeName(*self);
             owner->socialSourceServiceDidChangeSummary(*self);

@@ -149,7 +149,8 @@ void Service::takeMessages(const QList<NMYouTubeFeedResult>& messages) {
     if (const auto owner = takesBack ? delegate.lock() : nullptr)
         owner->socialSourceServiceDidTakeBackComments(isTakenBack);
     if (comments.isEmpty()) targetStatus = Status::noComments;
-    if (comments.isEmpty() && !takesBack) return;
+    if (data().isEmpty()) latest_.clear(); // they were of another chat
+    if (comments.isEmpty() && (!takesBack || latest_.isEmpty())) return;
     if (!comments.isEmpty()) latest_ = comments;
     QVariantList dictionaries;
     latest_.removeIf([&](const auto& comment) { return isTakenBack(*comment); });

@@ -79,6 +79,16 @@ TEST_F(SocialSource, BringsAChatToItsShowAndToLayersAlsoAcrossARenewal) {
     youTube.banFromChat("a", "Mallory");
     EXPECT_TRUE(eventually([&] { return textsIn(*show) == QStringList{"two"}; }));
 
+    youTube.deleteChatMessage("b", "other");
+    source->service->start(chat("b"));
+    const auto followed = std::static_pointer_cast<YouTube>(source->service());
+    ASSERT_TRUE(eventually([&] { return followed->targetStatus == Status::noComments; }));
+    EXPECT_TRUE(source->data().isEmpty()) << "nobody has written in this chat";
+}
+
+TEST_F(SocialSource, BringsStatisticsToLayers) {
+    const auto source = addSource();
+    source->setAccount(ann);
     source->service->start(std::make_shared<YouTube::Configuration>(
         YouTube::ContentType::liveBroadcastStatistics, YouTube::Resource{YouTube::Resource::liveBroadcast, "a", "A"}));
     EXPECT_TRUE(eventually(

@@ -75,6 +75,7 @@ private:
             selectAccountOfSource();
             return selectPrefPane("HYPrefsAccounts");
         }
+        if (sender.tag == None) source<HYSocialSource>()->forgetAccount();
         didSelectAccount(NMAccountManager::shared().accountFor(sender.representedObject.toUuid()));
     }
 

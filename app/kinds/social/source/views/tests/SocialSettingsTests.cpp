@@ -63,6 +63,19 @@ TEST_F(SocialSettings, ANewSourceTakesTheFirstAccountAndWaitsForAChat) {
     EXPECT_GE(popUp("servicePopupChanged:").findText("Set Up Accounts in Preferences..."), 0);
 }
 
+TEST_F(SocialSettings, NoneAlsoForgetsAnAccountThatIsNotSignedIn) {
+    const auto source = addSource();
+    source->setAccount(ann);
+    source->service->start(chat("a"));
+    manager.removeAccount(ann);
+    settings = viewFor(source);
+    ASSERT_TRUE(source->dictionaryRepresentation().contains("account")) << "it may come back";
+    choose("servicePopupChanged:", "None");
+    for (const char* key : {"account", "serviceConfiguration"})
+        EXPECT_FALSE(source->dictionaryRepresentation().contains(key)) << key;
+    EXPECT_TRUE(eventually([&] { return source->troubles->isEmpty(); }));
+}
+
 TEST_F(SocialSettings, FacebookOffersItsListsAndChecksATypedID) {
     faceBook.setPage({.id = "5", .name = "Club"});
     faceBook.setLiveVideo({.id = "77", .ownerID = "5", .title = "Live"});
