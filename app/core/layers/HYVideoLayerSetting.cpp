@@ -69,10 +69,10 @@ Ref<HYVideoLayerSetting> HYVideoLayerSetting::withDefaults(const Ref<HYVideoLaye
 void HYVideoLayerSetting::autoSelectSourceIfNeeded() {
     const QString& key = ports().inputAutoSelectionInputKey;
     if (creator() == HYSourceOfCreation::Restored || !ports().sourceInputKeys.contains(key)) return;
+    const bool needsNoPicture = key.endsWith(HYProtocolSuffixTypeAudio) || !acceptedSourcesForInputKey(key).isEmpty();
     const auto fits = [&](const Ref<HYSource>& source) {
         return !source->isApplicationProvided() && !source->isLayerProvided() && !source->hideFromSourceRepository() &&
-               acceptsSource(*source, key) &&
-               (source->hasVideo() || !source->isKnown() || key.endsWith(HYProtocolSuffixTypeAudio));
+               acceptsSource(*source, key) && (source->hasVideo() || !source->isKnown() || needsNoPicture);
     };
     // The latest that nobody shows yet: the user has most likely brought it for this layer.
     const auto& repository = *layer()->document()->sourceRepository;

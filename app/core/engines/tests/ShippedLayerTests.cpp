@@ -41,6 +41,14 @@ struct Camera : HYSource {
     VideoFrameRef frame;
 };
 
+struct Audience : Camera {
+    using Camera::Camera;
+    QVariantMap data() const override {
+        const QVariantMap statistics{{"channelStatistics", QVariantMap{{"subscriberCount", 1234}}}};
+        return {{"hy_socialService_youtube", statistics}};
+    }
+};
+
 // Of all channels of all pixels together.
 double distance(const QImage& a, const QImage& b) {
     double sum = 0;
@@ -117,6 +125,7 @@ TEST_F(ShippedLayers, GoOnChangeAndGoOff) {
                  {"LowerThirds", "hyGroup_Text__Title", "Grace Hopper, Rear Admiral"},
                  {"PipWindow", videoA, {}},
                  {"SingleVideo", videoA, {}},
+                 {"Statistics", "hyGroup_Style__Corner", 1},
                  {"VideoSwitcher", videoA, {}}};
     EXPECT_EQ(filesBelow(Bundle::main().resourcePath() + "/Compositions", {"qtz"}).size(), std::ssize(cases) + 1)
         << "all but Automation, which draws nothing";
@@ -127,6 +136,12 @@ TEST_F(ShippedLayers, GoOnChangeAndGoOff) {
         const auto first = layer->editSetting();
         if (!value.isValid()) first->setSource(camera(Qt::red), input);
         if (file == "AudioOnly") first->setValue(true, "hyGroup_Meter__Show");
+        if (file == "Statistics") {
+            const Ref<HYSource> audience = make<Audience>(show, Qt::red);
+            show->sourceRepository->insertSource(audience);
+            first->setSource(audience, "hyGroup_Statistics__Source");
+            first->setValue(4, "hyGroup_Statistics__Number");
+        }
         const auto second = layer->addSetting();
         value.isValid() ? second->setValue(value, input) : second->setSource(camera(Qt::blue), input);
         if (file == "Comment") layer->setValue(comment, HYProtocolInputLiveComment);

@@ -125,6 +125,8 @@ TEST_F(ShippedCompositions, LayersTellEditorsAndListsWhatTheyAre) {
 TEST_F(ShippedCompositions, LayersGoOnAirAndOff) {
     const QImage picture = filled({64, 36}, Qt::red);
     const QVariantMap comment{{"UserName", "Ada"}, {"Comment", "Hello"}};
+    const QVariantMap statistics{{"liveBroadcastStatistics", QVariantMap{{"concurrentViewers", 7}}}},
+        audience{{"hy_socialService_youtube", statistics}};
     for (const auto& layer : templates<HYProtocolCompositionTemplate>("Compositions")) {
         SCOPED_TRACE(qPrintable(layer->name()));
         const auto renderer = make<HYProtocolRenderer>(layer);
@@ -134,6 +136,7 @@ TEST_F(ShippedCompositions, LayersGoOnAirAndOff) {
         for (const QString& key : renderer->ports().sourceInputKeys) {
             set(key, picture);
             set(sourceInformationKey(key, HYProtocolSuffixRemainingTime), 7.0);
+            set(sourceInformationKey(key, HYProtocolSuffixData), audience);
         }
         set(HYProtocolInputLiveComment, comment);
         set(HYProtocolInputLatestComments, vela::testing::latestComments({comment}));
@@ -237,7 +240,7 @@ TEST_F(ShippedCompositions, GraphicsStayInsideTheFrame) {
     const QImage banner = filled({600, 100}, Qt::red);
     const QVariantMap comment{{"UserName", words.repeated(4)}, {"Comment", words.repeated(20)}};
     for (const QSize size : {small, small.transposed()})
-        for (const char* file : {"PipWindow", "Logo", "Comment", "LowerThirds"}) {
+        for (const char* file : {"PipWindow", "Logo", "Comment", "LowerThirds", "Statistics"}) {
             const auto renderer = layerNamed(file);
             for (const auto& [key, value] :
                  std::initializer_list<std::pair<QString, QVariant>>{{HYProtocolInputPreviewMode, true},
@@ -247,6 +250,7 @@ TEST_F(ShippedCompositions, GraphicsStayInsideTheFrame) {
                                                                      {"hyGroup_Logo__Image", banner},
                                                                      {"hyGroup_Logo__Size", 50},
                                                                      {HYProtocolInputLiveComment, comment},
+                                                                     {"hyGroup_Statistics__Words", words.repeated(5)},
                                                                      {"hyGroup_Text__Title", words.repeated(5)}})
                 if (renderer->inputKeys().contains(key)) renderer->setValue(value, key);
             draws(*renderer, 0, size);

@@ -1,10 +1,13 @@
 #include "SocialSourceTest.h"
+#include "app/core/document/tests/Shows.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/outputs/HYOutputDestinationTemplate.h"
+#include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/kinds/streaming/HYStreamWriterOutputDestination.h"
 #include "app/kinds/streaming/platforms/youtube/HYYouTubeStreamingService.h"
 #include "libs/accounts/kinds/NMYoutubeAccount.h"
 #include "platform/data/Values.h"
+#include "platform/graphics/Canvas.h"
 
 #include <QJsonDocument>
 
@@ -86,13 +89,27 @@ TEST_F(SocialSource, BringsAChatToItsShowAndToLayersAlsoAcrossARenewal) {
     EXPECT_TRUE(source->data().isEmpty()) << "nobody has written in this chat";
 }
 
-TEST_F(SocialSource, BringsStatisticsToLayers) {
+TEST_F(SocialSource, TheNumberOfViewersGoesOnAirAsSoonAsItsLayerIsAdded) {
     const auto source = addSource();
     source->setAccount(ann);
     source->service->start(std::make_shared<YouTube::Configuration>(
         YouTube::ContentType::liveBroadcastStatistics, YouTube::Resource{YouTube::Resource::liveBroadcast, "a", "A"}));
-    EXPECT_TRUE(eventually(
+    ASSERT_TRUE(eventually(
         [&] { return source->service->data()["liveBroadcastStatistics"].toMap()["concurrentViewers"] == 7; }));
+
+    const auto variant = addLayer(*show, "statistics")->editSetting();
+    EXPECT_EQ(variant->sourceForInputKey("hyGroup_Statistics__Source"), source);
+    variant->setValue(true, HYProtocolInputOnAir);
+    const auto pictureAt = [&](double time) {
+        Canvas canvas({320, 180});
+        EXPECT_TRUE(variant->renderAtTime(canvas, time, 0.04, {}));
+        return PixelBuffer::image(canvas.finish()).copy();
+    };
+    const QImage nothing = pictureAt(0);
+    EXPECT_NE(pictureAt(2), nothing);
+    source->service->start(nullptr);
+    pictureAt(3);
+    EXPECT_EQ(pictureAt(5), nothing) << "no number is better than an old one";
 }
 
 TEST_F(SocialSource, BeginsAnewAfterARefusalUnlessAnotherTargetWasChosen) {
