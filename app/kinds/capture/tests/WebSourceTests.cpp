@@ -73,8 +73,16 @@ TEST_F(WebSource, FetchesAFileOnceAMinute) {
 }
 
 TEST_F(WebSource, IsStoredAndSteeredRemotely) {
-    EXPECT_EQ(make<HYWebBrowserSource>(show)->originalWebViewSize(), show->videoSize());
+    const auto empty = make<HYWebBrowserSource>(show);
+    EXPECT_EQ(empty->originalWebViewSize(), show->videoSize());
+    QVariantMap told;
+    empty->addSourceSpecificAPIData(told);
+    EXPECT_FALSE(told.contains("website-url"));
     source->updateWithAPIData({{"crop-left", 7}, {"crop-top", -1}, {"crop-right", "3"}, {"website-url", 5}});
+    EXPECT_TRUE(source->isWebsiteCroppingEnabled()) << "or the edge would have no effect";
+    source->isWebsiteCroppingEnabled = false;
+    source->updateWithAPIData({{"crop-left", 7}});
+    EXPECT_FALSE(source->isWebsiteCroppingEnabled()) << "a client may send back all that it got";
     source->isWebsiteBackgroundTransparent = true;
     QVariantMap stored = source->dictionaryRepresentation();
     const auto restored = make<HYWebBrowserSource>(show);

@@ -179,9 +179,17 @@ QMap<QString, QString> HYWebBrowserSource::undoablePropertiesAndActionNames() co
     return names;
 }
 
-// The address that it has already is loaded too: that is how a script refreshes the page.
+void HYWebBrowserSource::addSourceSpecificAPIData(QVariantMap& attributes) const {
+    Cropped::addSourceSpecificAPIData(attributes);
+    if (websiteURL().isEmpty()) attributes.remove("website-url");
+}
+
+// Whoever sets an edge wants to see it cut off, whatever the browser window's switch says. The address that it has
+// already is loaded too: that is how a script refreshes the page.
 void HYWebBrowserSource::updateWithAPIData(const QVariantMap& attributes) {
+    const CropEdges before = cropEdges();
     Cropped::updateWithAPIData(attributes);
+    if (cropEdges() != before && cropEdges() != CropEdges()) isWebsiteCroppingEnabled = true;
     if (attributes.value("website-url").typeId() != QMetaType::QString) return;
     currentURL = QString();
     pageHost_->reloadURL();

@@ -58,6 +58,7 @@ public:
     Result<void> setupWithProperties(const QVariantMap& properties) override;
     QVariantMap dictionaryRepresentation() const override;
     QMap<QString, QString> undoablePropertiesAndActionNames() const override;
+    void addSourceSpecificAPIData(QVariantMap& attributes) const override;
     void updateWithAPIData(const QVariantMap& attributes) override;
     QStringList availableActions() const override;
     Result<void> performAction(const QString& action) override;
