@@ -1,6 +1,6 @@
 #include "libs/ndi/NDIInformation.h"
 
-#include "platform/vendors/ndi/NDIRuntime.h"
+#include "platform/vendors/ndi/NDILibrary.h"
 
 namespace vela {
 
@@ -9,7 +9,11 @@ bool NDIInformation::NDIIsAvailable() {
 }
 
 QString NDIInformation::unavailableReason() {
-    return NDIIsAvailable() ? QString() : QStringLiteral("NDI® is not available: get its runtime from ndi.video.");
+    if (NDIIsAvailable()) return {};
+    return NDILibrary::isBeyondProcessor()
+               ? QStringLiteral(
+                     "The CPU of this system is not capable of running NDI®. Support for SSE4.1 is required.")
+               : QStringLiteral("NDI® is not available: get its runtime from ndi.video.");
 }
 
 QString NDIInformation::APIVersion() {

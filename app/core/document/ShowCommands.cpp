@@ -29,11 +29,6 @@ constexpr Seconds LongestStartOfRecordings(1);
 
 const QString SuppressWarningKey = QStringLiteral("HYSuppressOutputDestinationNotReadyAlert");
 
-bool isNDIUnavailable(const HYOutputDestination& output, const Error& error) {
-    return output.outputType() == HYShowStateProvider::NDISender && error &&
-           error.code() == HYOutputDestinationError::NotAvailable;
-}
-
 // Window managers take Alt with the mouse, so on a button Ctrl stands in for it.
 uint32_t modifierFlagsOf(const ActionSender& sender) {
     const uint32_t flags = KeyCodes::currentModifierFlags();
@@ -60,10 +55,6 @@ void ShowCommands::setup() {
             const Error error = notice.userInfo.value("error").value<Error>();
             for (const auto& output : open->outputDestinationManager->toArray()) {
                 if (notice.sender != output) continue;
-                if (isNDIUnavailable(*output, error))
-                    tellOnWindow(
-                        {"NDI® is not available",
-                         "The CPU of this system is not capable of running NDI®. Support for SSE4.1 is required."});
                 if (starting_.removeOne(output.get()) && error) startDidFail(*output, error);
             }
         }));

@@ -263,6 +263,16 @@ TEST_P(NDI, LongSoundIsSentInPieces) {
     EXPECT_EQ(heard->audio[4]->channel(1)[0], whole->channel(1)[1000]);
 }
 
+TEST(NDILibrary, ARuntimeThatTheProcessorCantRunIsNotCalledMissing) {
+    NDIRuntime::setShared(nullptr);
+    qputenv("NDI_RUNTIME_DIR_V6", VELA_NDI_TEST_LIBRARY);
+    for (const bool isOld : {true, false}) {
+        isOld ? qputenv("NDI_TEST_OLD_PROCESSOR", "1") : qunsetenv("NDI_TEST_OLD_PROCESSOR");
+        EXPECT_EQ(NDILibrary::load() == nullptr, isOld);
+        EXPECT_EQ(NDIInformation::unavailableReason().contains("SSE4.1"), isOld);
+    }
+}
+
 // Anybody in the network may send it.
 TEST(NDISource, MetadataWaitsForNobodyWhoIsTooSlow) {
     struct Peer : NDISource {

@@ -3,6 +3,7 @@
 #include "platform/threads/Log.h"
 
 #include <QFile>
+#include <atomic>
 #include <cstddef>
 #include <dlfcn.h>
 
@@ -363,6 +364,12 @@ private:
 
 // ---- The library itself
 
+static std::atomic<bool> isRefused = false;
+
+bool NDILibrary::isBeyondProcessor() {
+    return isRefused;
+}
+
 // It is never closed: its threads may run to the very end.
 std::shared_ptr<NDIRuntime> NDILibrary::load() {
     void* library = nullptr;
@@ -373,7 +380,8 @@ std::shared_ptr<NDIRuntime> NDILibrary::load() {
     if (!library) return nullptr;
     const std::shared_ptr<NDILibrary> runtime(new NDILibrary(library));
     const auto& functions = *runtime->functions_;
-    if (functions.initialize()) return runtime;
+    isRefused = !functions.initialize();
+    if (!isRefused) return runtime;
     velaLog(LogGeneral, 1, QStringLiteral("The NDI® runtime does not run on this processor."));
     return nullptr;
 }

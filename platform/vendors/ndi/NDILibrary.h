@@ -10,6 +10,8 @@ public:
     // From the folders that the maker's installer names to all programs, else from where the system keeps libraries.
     // Null when there is none, or none that runs here; the log tells why.
     static std::shared_ptr<NDIRuntime> load();
+    // Whether the last `load` found one that this computer's processor can't run.
+    static bool isBeyondProcessor();
 
     QString version() const override;
     std::unique_ptr<Finder> makeFinder(bool showsLocalSources, const QString& groups,

@@ -2,6 +2,8 @@
 // their offsets, so that a wrong one of the program's shows.
 #include "platform/vendors/ndi/NDIStandIn.h"
 
+#include <cstdlib>
+
 namespace {
 
 using namespace vela;
@@ -50,7 +52,7 @@ void setStandIn(NDIStandIn* used) {
 }
 
 bool NDIlib_initialize() {
-    return true;
+    return !getenv("NDI_TEST_OLD_PROCESSOR");
 }
 const char* NDIlib_version() {
     return "NDI TEST 6.0";
