@@ -16,19 +16,28 @@ namespace {
 constexpr qint64 largestFile = 100'000'000;
 constexpr Seconds longestLoad{120}, longestUnwantedLoad{3};
 
-Result<Image> decoded(const Result<QByteArray>& bytes, bool isFromWeb) {
+Result<Image> decoded(const Result<QByteArray>& bytes, bool isStrangers) {
     QString cause = bytes.error().localizedDescription();
     if (bytes) {
         QBuffer buffer(const_cast<QByteArray*>(&*bytes));
         QImageReader reader(&buffer);
         reader.setAutoTransform(true); // upright, as the camera noted it
-        const bool isRefused = isFromWeb && namesOtherFiles(*bytes);
+        const bool isRefused = isStrangers && namesOtherFiles(*bytes);
         const QImage picture = isRefused ? QImage() : readPicture(reader);
         if (!picture.isNull()) return Image(picture);
         cause = isRefused ? QStringLiteral("The drawing names other files.") : reader.errorString();
     }
     velaLog(LogCompositions, 2, QStringLiteral("No image can be imported: %1").arg(cause));
     return Error("NSOSStatusErrorDomain", -50); // the one failure that authors are told of
+}
+
+// What an address such as "data:image/png;base64,…" holds.
+QByteArray contentOf(const QString& dataAddress) {
+    const qsizetype comma = dataAddress.indexOf(u',');
+    const QByteArray content = QByteArray::fromPercentEncoding(dataAddress.mid(comma + 1).toUtf8());
+    return QStringView(dataAddress).left(comma).endsWith(u";base64", Qt::CaseInsensitive)
+               ? QByteArray::fromBase64(content)
+               : content;
 }
 
 } // namespace
@@ -92,10 +101,13 @@ private:
         isEnding_ = false;
         loadedLocation_ = location;
         const QUrl url(location);
-        const bool isFromWeb = url.scheme() == "http" || url.scheme() == "https";
-        const auto finish = [result = result_, request = result_->begin(), isFromWeb](const Result<QByteArray>& bytes) {
-            result->finish(request, decoded(bytes, isFromWeb));
+        const bool isFromWeb = url.scheme() == "http" || url.scheme() == "https", isData = url.scheme() == "data";
+        const bool isStrangers = isFromWeb || isData;
+        const auto finish = [result = result_, request = result_->begin(),
+                             isStrangers](const Result<QByteArray>& bytes) {
+            result->finish(request, decoded(bytes, isStrangers));
         };
+        if (isData) return queue_.async([finish, location] { finish(contentOf(location)); });
         if (isFromWeb) {
             HttpRequest request{.url = url, .sizeLimit = largestFile};
             if (!OutsideCalls::areAllowed()) request.headers.set(OutsideCalls::OnlyPictures, "1");

@@ -203,6 +203,9 @@ TEST(PlugIns, APictureIsImportedBesideTheRendering) {
     ASSERT_TRUE(stage->renderUntil(isDone));
     stage->render();
     EXPECT_FALSE(isDone()); // on for one frame
+    stage->set("inputImageLocation", "data:image/jpeg;base64," + QString::fromLatin1(jpeg(Qt::blue).toBase64()));
+    ASSERT_TRUE(stage->renderUntil(isDone));
+    EXPECT_GT(colorOf(stage->get("outputImage")).blue(), 200);
     stage->set("inputImageLocation", server.url("/red.jpg"));
     ASSERT_TRUE(stage->renderUntil(isDone));
     EXPECT_TRUE(wantsOnlyPictures(server));
