@@ -6,6 +6,7 @@
 namespace vela {
 
 void logPatchTime(const Patch& patch, const Execution& frame, const QString& what) {
+    if (!logs(LogCompositions, 3)) return; // a line for each patch and frame fills the system's log
     const Port* port = patch.input(QStringLiteral("_time"));
     const QVariant value = port ? port->variant() : QVariant();
     if (isNumber(value)) {
