@@ -90,11 +90,22 @@ Result<LibavPtr<AVFormatContext>> openMediaFile(const QString& path, int onlyStr
     context->interrupt_callback = {
         [](void* flag) { return int(flag && static_cast<std::atomic<bool>*>(flag)->load()); },
         const_cast<std::atomic<bool>*>(isCancelled)};
+    const QByteArray address = "file:" + QFile::encodeName(path);
+    int status = avio_open2(&context->pb, address.constData(), AVIO_FLAG_READ, &context->interrupt_callback, nullptr);
+    if (status < 0) {
+        avformat_free_context(context);
+        return mediaError(what, status);
+    }
+    AVIOContext* const bytes = context->pb;
     AVDictionary* options = nullptr;
-    av_dict_set(&options, "protocol_whitelist", "file", 0);
-    int status = avformat_open_input(&context, ("file:" + QFile::encodeName(path)).constData(), nullptr, &options);
+    av_dict_set(&options, "protocol_whitelist", "none", 0); // it may be a playlist in disguise
+    status = avformat_open_input(&context, address.constData(), nullptr, &options);
     av_dict_free(&options);
-    if (status < 0) return mediaError(what, status);
+    if (status < 0) {
+        avio_close(bytes);
+        return mediaError(what, status);
+    }
+    context->flags &= ~AVFMT_FLAG_CUSTOM_IO; // so it closes the file
     LibavPtr<AVFormatContext> file(context);
     auto select = [&] {
         for (unsigned i = 0; onlyStream >= 0 && i < file->nb_streams; ++i)

@@ -39,7 +39,7 @@ int64_t streamTime(const MediaTime& time, AVRational base);
 // How long a decoded frame lasts, in its stream's time base, or 0.
 int64_t durationOf(const AVFrame& frame);
 
-// Opens a file for reading, with its streams known. Nothing but local files is opened, whatever the file refers to.
+// Opens a file for reading, with its streams known. Nothing else is opened, whatever the file refers to.
 // Streams other than `onlyStream` are not read when one is given. Reading ends early once `*isCancelled`.
 Result<LibavPtr<AVFormatContext>> openMediaFile(const QString& path, int onlyStream = -1,
                                                 const std::atomic<bool>* isCancelled = nullptr);

@@ -66,6 +66,22 @@ TEST(Asset, RefusesWhatIsNoMedia) {
     EXPECT_FALSE(Asset::open(pipe)) << "and not only when somebody writes it";
 }
 
+// Who sends the file doesn't say which others are shown.
+TEST(Asset, APlaylistInDisguiseShowsNoOtherFilm) {
+    Clips clips;
+    const QString film = clips.make("film.ts", Clips::numbered("25", 25) + " -c:v libx264");
+    ASSERT_TRUE(Asset::open(film));
+    const std::pair<const char*, QByteArray> playlists[] = {
+        {"concat.mov", "ffconcat version 1.0\nfile film.ts\n"},
+        {"live.mp4", "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\nfilm.ts\n#EXT-X-ENDLIST\n"}};
+    for (const auto& [name, text] : playlists) {
+        QFile file(clips.path(name));
+        ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write(text) == text.size());
+        file.close();
+        EXPECT_FALSE(Asset::open(file.fileName())) << name;
+    }
+}
+
 TEST(ImageGenerator, GivesThePictureShownAtEachTime) {
     Clips clips;
     auto asset = Asset::open(clips.make("film.mp4", Clips::numbered("30000/1001", 300) + " -c:v libx264 -bf 3 -g 100"));
