@@ -15,6 +15,14 @@ namespace {
 constexpr double longestSilence = 5; // s
 constexpr int bufferSize = 64 * 1024;
 
+// The server that the library makes of an RTSP address.
+std::pair<QByteArray, int> serverIn(const char* address) {
+    char host[1024];
+    int port = -1;
+    av_url_split(nullptr, 0, nullptr, 0, host, sizeof host, &port, nullptr, 0, address);
+    return {host, port < 0 ? 554 : port};
+}
+
 class Reader {
 public:
     explicit Reader(const LiveStream& stream) : stream_(stream), deadline_(hostSeconds() + stream.patience) {}
@@ -47,7 +55,8 @@ private:
     int open() {
         AVFormatContext* input = avformat_alloc_context();
         if (!input) return AVERROR(ENOMEM);
-        input->interrupt_callback = {[](void* self) { return int(static_cast<Reader*>(self)->isOver()); }, this};
+        asked_ = input;
+        input->interrupt_callback = {[](void* self) { return int(static_cast<Reader*>(self)->mustEnd()); }, this};
         AVDictionary* options = nullptr;
         if (stream_.read) {
             if (qstrcmp(stream_.format, "avi") == 0)
@@ -65,9 +74,19 @@ private:
         const QByteArray address = stream_.rtspAddress ? (*stream_.rtspAddress)->toUtf8() : QByteArray("");
         const int status = avformat_open_input(&input, address.constData(),
                                                av_find_input_format(stream_.read ? stream_.format : "rtsp"), &options);
+        asked_ = nullptr;
         av_dict_free(&options);
         input_.reset(input);
         return status;
+    }
+
+    // The library follows a camera that sends it to another server, and gives that one the login. It asks here before
+    // it says a word there.
+    bool mustEnd() {
+        if (stream_.rtspAddress && asked_ && asked_->url)
+            if (const auto server = serverIn(asked_->url); server != serverIn((*stream_.rtspAddress)->toUtf8()))
+                sentTo_ = server.first + ':' + QByteArray::number(server.second);
+        return !sentTo_.isEmpty() || isOver();
     }
 
     int read(std::span<uint8_t> into) {
@@ -104,6 +123,9 @@ private:
 
     Result<void> failure(const QString& what, int status) {
         if (stream_.isCancelled() || hasEnded_) return {};
+        if (!sentTo_.isEmpty())
+            return mediaError(QStringLiteral("The camera sends us to %1. Enter that address if you trust it.")
+                                  .arg(QString::fromUtf8(sentTo_)));
         if (bytesInVain_ > size_t(bufferSize) / 4) return mediaError("What is sent holds no picture or sound.");
         // A packet that was still under way may have put the deadline off again.
         return isOver() || status == AVERROR_EXIT ? mediaError("Nothing is being sent.") : mediaError(what, status);
@@ -115,6 +137,8 @@ private:
     bool hasEnded_ = false;
     std::optional<RawPictures> raw_;
     AVIOContext* bytes_ = nullptr;
+    AVFormatContext* asked_ = nullptr; // while it is opened
+    QByteArray sentTo_;                // another server than the one that was granted
     LibavPtr<AVFormatContext> input_;
 };
 

@@ -13,8 +13,9 @@ namespace vela {
 struct LiveStream {
     static constexpr int sampleRate = 48000;
 
-    // Where it comes from: an RTSP address, which is called without TLS, or bytes in a format of that name in FFmpeg's
-    // libraries. `read` waits for a moment at most, and answers how many bytes came; none at the end.
+    // Where it comes from: an RTSP address, which is called without TLS and can't lead to another server, or bytes in a
+    // format of that name in FFmpeg's libraries. `read` waits for a moment at most, and answers how many bytes came;
+    // none at the end.
     std::optional<Granted<QString>> rtspAddress;
     const char* format = nullptr;
     std::function<std::optional<size_t>(std::span<uint8_t>)> read;

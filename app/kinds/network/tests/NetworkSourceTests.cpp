@@ -13,6 +13,7 @@
 #include "platform/media/tests/Clips.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/object/UndoManager.h"
+#include "platform/testing/LocalServer.h"
 #include "platform/testing/Ports.h"
 #include "platform/testing/Testing.h"
 #include "platform/threads/HostClock.h"
@@ -232,6 +233,22 @@ TEST_F(NetworkSources, AnIPCameraGetsItsLogin) {
     camera->cleanup();
     add<HYRTSPSource>(saved)->keepActive = true;
     EXPECT_TRUE(plays());
+}
+
+TEST_F(NetworkSources, AnIPCameraSendsUsToNoOtherServer) {
+    const LocalServer other([](const auto&, auto&) {});
+    const LocalServer sending([&](const LocalServer::Request& request, LocalServer::Client& client) {
+        const QByteArray place =
+            request.target.endsWith("/camera") ? request.target + "/1" : other.url("/", "bob@127.0.0.1").toUtf8();
+        client.write("RTSP/1.0 302 Found\r\nCSeq: 1\r\nLocation: " + QByteArray(place).replace("http:", "rtsp:") +
+                     "\r\n\r\n");
+    });
+    const auto camera = add<HYRTSPSource>();
+    camera->keepActive = true;
+    camera->rtspURL = sending.url("/camera", "ada:s3cret@127.0.0.1").replace("http:", "rtsp:");
+    EXPECT_TRUE(says(QStringLiteral("sends us to 127.0.0.1:%1").arg(other.port())));
+    EXPECT_TRUE(sending.requests().value(1).target.endsWith("/camera/1")) << "it may have another path for us";
+    EXPECT_TRUE(other.requests().isEmpty());
 }
 
 TEST_F(NetworkSources, FFmpegRunsOnceAllowedAndAtThePaceOfItsFilm) {
