@@ -82,9 +82,12 @@ void HYStreamWriterOutputDestinationSettings::updateStreamingServices() {
     const auto show = context()->document();
     if (now == before || !show) return;
     const UndoDisabled undoDisabled(show->undo);
-    for (const auto& service : before)
-        if (!now.contains(service) && hasRecord(*service))
-            absentRecords_[freeKey(absentRecords_, *service)] = service->dictionaryRepresentation();
+    for (const auto& service : before) {
+        if (now.contains(service) || !hasRecord(*service)) continue;
+        const QString key = freeKey(absentRecords_, *service);
+        absentRecords_[key] = service->dictionaryRepresentation();
+        setHere_.insert(key);
+    }
     streamingServices = now;
     if (!now.contains(selectedStreamingService())) selectedStreamingService = nullptr; // no other may take its place
     auto added = now;
@@ -181,6 +184,7 @@ void HYStreamWriterOutputDestinationSettings::restoreWithDictionary(const QVaria
 
     if (const auto records = mapValue(dictionary[servicesKey])) {
         absentRecords_ = *records;
+        setHere_.clear();
         choice_ = stringValue(dictionary[selectionKey]).value_or(QString());
         if (choice_.isEmpty()) selectedStreamingService = nullptr;
         restoreServices(streamingServices);
@@ -191,6 +195,7 @@ void HYStreamWriterOutputDestinationSettings::restoreWithDictionary(const QVaria
         const auto found = std::ranges::find(services, *identifier, &HYStreamingService::identifier);
         if (!stored || found == services.end()) return;
         (*found)->restoreWithDictionary(*stored);
+        if ((*found)->account) noteNamed(**found);
         selectedStreamingService = *found;
     }
 }
@@ -202,8 +207,10 @@ void HYStreamWriterOutputDestinationSettings::restoreServices(const QList<Ref<HY
             for (auto record = absentRecords_.begin(); record != absentRecords_.end(); ++record) {
                 const QVariantMap stored = record->toMap();
                 if (!isMeant(record.key(), stored, *service)) continue;
+                const bool isNamed = isMeant == hasSameUser && !setHere_.remove(record.key());
                 absentRecords_.erase(record);
                 service->restoreWithDictionary(stored);
+                if (isNamed || stored.contains(HYStreamingService::accountIsNamedKey)) noteNamed(*service);
                 return true;
             }
             return false;
@@ -217,6 +224,11 @@ void HYStreamWriterOutputDestinationSettings::restoreServices(const QList<Ref<HY
         return record.toMap()[HYStreamingService::uuidKey] == choice_;
     });
     if (isAbsent) selectedStreamingService = nullptr;
+}
+
+void HYStreamWriterOutputDestinationSettings::noteNamed(HYStreamingService& service) const {
+    service.isAccountNamed = true;
+    for (const Reach& reach : service.reaches()) reach.wasRead(context()->document());
 }
 
 QString HYStreamWriterOutputDestinationSettings::obfuscateWithString(const QString& text) {

@@ -30,7 +30,7 @@ public:
     QString name() const final { return kind_.name; }
     QString sortKey() const final { return kind_.sortKey; }
     QString identifier() const final;
-    QList<Reach> reaches() const final { return {Reach::harmless()}; }
+    QList<Reach> reaches() const final { return reachesOfAccount(); }
     // Of what the user has chosen to stream to, also while the platform doesn't offer it. Nothing else takes its place.
     Property<QString> chosenTitle{this, "chosenTitle"};
     // Why the platform offers nothing, or not what was chosen, as a sentence; empty when nobody knows more.

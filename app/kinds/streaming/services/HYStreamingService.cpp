@@ -82,6 +82,11 @@ bool HYStreamingService::hasNamesake() const {
     return account && NMAccountManager::shared().accountsForName(account->userName, account->serviceName()).size() > 1;
 }
 
+QList<Reach> HYStreamingService::reachesOfAccount() const {
+    if (!isAccountNamed) return {Reach::harmless()};
+    return {{QStringLiteral("Stream to your account"), streamingServiceAccountName()}};
+}
+
 QString HYStreamingService::uniqueStreamingIdentifierWithAccount() const {
     if (!account || account->userName().isEmpty()) return {};
     return "com.nemba.velaCast.streaming." + account->serviceName().toLower() + '.' + account->userName();
@@ -109,6 +114,7 @@ QVariantMap HYStreamingService::dictionaryRepresentation() const {
                            {"submitPublicURL", submitPublicURL()}};
     if (account) dictionary[accountUUIDKey] = account->uuidString();
     if (account && !account->identifier().isEmpty()) dictionary[accountUserKey] = account->identifier();
+    if (isAccountNamed) dictionary[accountIsNamedKey] = true;
     if (!isSetByUser()) return dictionary;
     dictionary[sealedSecretsKey] = sealedSecrets_.seal(secrets(), serverWithoutSecrets());
     dictionary[technicalDataKey] = merged(dictionary[technicalDataKey].toMap(), {{"server", serverWithoutSecrets()}});

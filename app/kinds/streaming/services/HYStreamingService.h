@@ -34,7 +34,10 @@ public:
     // In its dictionary; the others have the UUID of the account, and the platform's own identifier for its user.
     static inline const QString uuidKey = QStringLiteral("streamServiceUUID"),
                                 accountUUIDKey = QStringLiteral("accountUUID"),
-                                accountUserKey = QStringLiteral("accountUser");
+                                accountUserKey = QStringLiteral("accountUser"),
+                                accountIsNamedKey = QStringLiteral("accountIsNamed");
+    // A show has brought it along, and knows no more of the account than its user's name, as anybody may.
+    bool isAccountNamed = false;
 
     // ---- Settings. Both objects stay the same for good.
 
@@ -95,6 +98,8 @@ public:
     QVariant valueForUndefinedKey(const QString& key) const override;
 
 protected:
+    // For what goes to the account alone: harmless unless a stranger may have thought of it.
+    QList<Reach> reachesOfAccount() const;
     // Whether server, key and password are what the user typed, and not what a platform names for each stream.
     virtual bool isSetByUser() const { return true; }
     // Tells apart all that it could publish to, by key and user name, too. The secrets count as they are sealed: so

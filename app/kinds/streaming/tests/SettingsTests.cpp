@@ -324,6 +324,23 @@ TEST_F(StreamSettings, AStrangersServerIsHeldBackAlsoWhenItIsChosenLater) {
     }
 }
 
+TEST_F(StreamSettings, AnAccountThatAShowKnowsByItsUsersNameAloneIsAskedAbout) {
+    selectPlatform();
+    reopen();
+    EXPECT_FALSE(output->heldBack()) << "the show knows the account";
+    const auto isAskedAbout = [&](const QByteArray& saved) {
+        open(readJson(saved)->toList());
+        EXPECT_TRUE(settings()->selectedStreamingService->account);
+        return output->heldBack() == Reach{"Stream to your account", "Slow - ann"};
+    };
+    QByteArray saved = *writeJson(outputs->dictionaryRepresentations());
+    saved.replace(accounts.at(0)->uuidString().toUtf8(), "");
+    EXPECT_TRUE(isAskedAbout(saved));
+    EXPECT_TRUE(isAskedAbout(*writeJson(outputs->dictionaryRepresentations()))) << "nor does saving allow it";
+    Reach::allow(output->reaches());
+    EXPECT_FALSE(isAskedAbout(saved));
+}
+
 TEST_F(StreamSettings, WhatIsAskedAboutStaysTheSameWhenTheKeyRingOpens) {
     const auto unlock = [this](const EarlierSeal& earlier) {
         ASSERT_TRUE(earlier.storeKey());
@@ -428,6 +445,7 @@ TEST_F(StreamSettings, TheAccountsAreFollowedWithoutAPane) {
     accounts = {again};
     EXPECT_TRUE(spinUntil([&] { return settings()->selectedStreamingService->account == again; }, 30000));
     EXPECT_EQ(rtmp()->username(), "of the first ann");
+    EXPECT_FALSE(output->heldBack()) << "no show has brought it along";
 }
 
 TEST_F(StreamSettings, AShowThatIsSavedWithoutItsAccountKeepsWhatWasSetForIt) {

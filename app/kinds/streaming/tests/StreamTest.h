@@ -30,7 +30,7 @@ public:
     QString name() const override { return "Slow"; }
     QString identifier() const override { return uniqueStreamingIdentifierWithAccount(); }
     QString sortKey() const override { return "S"; }
-    QList<Reach> reaches() const override { return {Reach::harmless()}; }
+    QList<Reach> reaches() const override { return reachesOfAccount(); }
     bool readyForStreaming() const override { return true; }
     void prepareForStreamingAutomaticReconnect(bool isReconnect, std::function<void(const Error&)> done) override {
         calls.append(isReconnect ? "prepare again" : "prepare");
