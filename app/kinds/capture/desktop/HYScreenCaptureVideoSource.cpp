@@ -33,6 +33,7 @@ const Fields HYScreenCaptureVideoSource::fields{
     {.key = "displayID",
      .storedKey = "HYScreenCaptureSourceCGDisplayID",
      .undoName = "UndoActionScreenCaptureSourceDisplayID"},
+    {.key = "displayName", .undoName = "UndoActionScreenCaptureSourceDisplayID", .isStored = false},
     {.key = "inputRect", .undoName = "UndoActionScreenCaptureSourceInputRect", .isStored = false},
     {.key = "displaySize", .undoName = "UndoActionScreenCaptureSourceInputRect", .isStored = false},
     {.key = "includeMouseCursor",

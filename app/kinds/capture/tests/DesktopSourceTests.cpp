@@ -121,6 +121,19 @@ TEST_F(DesktopTest, NoOtherDisplayStandsInForOneThatIsAway) {
     EXPECT_TRUE(spinUntil([&] { return again->troubles->isEmpty(); }));
 }
 
+TEST_F(DesktopTest, UndoGoesBackToADisplayThatIsAway) {
+    const auto source = addNew<Screen>();
+    const auto tells = [&](const char* text) {
+        return spinUntil([&] { return source->troubles->gravest().text == text; });
+    };
+    screens->removeDisplay(first.id);
+    source->captureWholeDisplay(second);
+    EXPECT_TRUE(tells(""));
+    undo->undo();
+    EXPECT_TRUE(tells("DP-1 is not connected"));
+    EXPECT_EQ(source->displayName(), "DP-1");
+}
+
 TEST_F(DesktopTest, TheWholeDisplayStaysTheWhole) {
     const auto source = addNew<Screen>();
     source->activateForRenderingTarget(Program);
