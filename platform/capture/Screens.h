@@ -19,6 +19,7 @@ struct DisplayRequest {
     uint32_t display = 0;
     QRect area; // pixels from the display's top left; what lies outside is cut off. Empty: all of it
     bool showsCursor = true;
+    bool showsOwnWindows = true; // those of this program; they can't be left out where `picksInDialog`
     QString choice; // see Screens::picksInDialog
 };
 
@@ -34,7 +35,7 @@ struct WindowRequest {
 //
 // Pictures are BGRX or BGRA and last 1/60 s. At most 60 come in a second, and after the first they come only when
 // something has changed: keep the last. They have the size that the display or window has at that moment. Sound is in
-// PlayedSound.h. No back end leaves a program's windows out of a display.
+// PlayedSound.h.
 class Screens : public std::enable_shared_from_this<Screens> {
 public:
     // The portal in a Wayland session, else X11.

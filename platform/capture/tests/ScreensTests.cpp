@@ -6,6 +6,7 @@
 #include "platform/testing/VirtualDesktop.h"
 
 #include <QApplication>
+#include <QProcess>
 #include <QScreen>
 #include <QWidget>
 #include <gtest/gtest.h>
@@ -93,6 +94,55 @@ TEST_F(X11ScreensTest, ShowsADisplayAnAreaOfItAndTheCursor) {
     Received none;
     const Token missing = screens->captureDisplay({displays[0].id + 1}, none.receiver());
     EXPECT_TRUE(none.awaitFault(CaptureFault::Missing));
+}
+
+// A window of another program.
+struct OtherWindow {
+    OtherWindow(const QString& title, const QString& color, const QRect& place) {
+        const QString geometry =
+            QStringLiteral("%1x%2+%3+%4").arg(place.width()).arg(place.height()).arg(place.x()).arg(place.y());
+        process.start("xmessage", {"-title", title, "-bg", color, "-geometry", geometry, " "});
+        User::act({"search", "--sync", "--onlyvisible", "--name", title});
+    }
+    ~OtherWindow() {
+        process.terminate();
+        process.waitForFinished();
+    }
+    QProcess process;
+};
+
+TEST_F(X11ScreensTest, ShowsWhatLiesBehindOurWindowsWhateverMoves) {
+    const OtherWindow below("Below", "green", {100, 100, 600, 400});
+    PlainWindow ours("Ours", Qt::red, {150, 150, 900, 500});
+    const OtherWindow above("Above", "blue", {300, 250, 200, 150});
+    const uint32_t display = screens->displays().value(0).id;
+    qint64 pixelsOfOurs = 0;
+    CaptureReceiver receiver = received.receiver();
+    receiver.picture = [&, keep = receiver.picture](const SampleBufferRef& sample) {
+        const auto* pixels = reinterpret_cast<const QRgb*>(std::as_const(*sample->image).bytes());
+        pixelsOfOurs += std::count_if(pixels, pixels + sample->image->width() * sample->image->height(),
+                                      [](QRgb pixel) { return (pixel & 0xffffff) == 0xff0000; });
+        keep(sample);
+    };
+    const Token without = screens->captureDisplay({.display = display, .showsCursor = false, .showsOwnWindows = false},
+                                                  std::move(receiver));
+    Received whole;
+    const Token with = screens->captureDisplay({.display = display, .showsCursor = false}, whole.receiver());
+    const auto shows = [&](QPoint place, const QColor& color) {
+        return received.await([&] { return received.shows(place, color); });
+    };
+    EXPECT_TRUE(shows({600, 200}, Qt::green) && shows({400, 300}, Qt::blue) && shows({1000, 600}, Qt::black));
+    EXPECT_TRUE(whole.await([&] { return whole.shows({600, 200}, Qt::red) && whole.shows({400, 300}, Qt::blue); }));
+
+    QWidget menu(&ours, Qt::Popup);
+    menu.setPalette(QPalette(Qt::red));
+    menu.setGeometry(320, 270, 400, 300);
+    menu.show();
+    ours.move(50, 60);
+    EXPECT_TRUE(whole.await([&] { return whole.shows({400, 300}, Qt::red); }));
+    User::act({"search", "--name", "Below", "windowmove", "500", "300"});
+    EXPECT_TRUE(shows({1000, 600}, Qt::green) && shows({200, 200}, Qt::black) && shows({400, 300}, Qt::blue));
+    EXPECT_EQ(pixelsOfOurs, 0);
 }
 
 TEST_F(X11ScreensTest, FollowsAWindowThatIsCoveredResizedMinimisedClosedAndOpenedAgain) {

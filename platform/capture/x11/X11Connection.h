@@ -4,6 +4,7 @@
 #include <QList>
 #include <cstdlib>
 #include <memory>
+#include <vector>
 #include <xcb/xcb.h>
 
 namespace vela {
@@ -32,6 +33,18 @@ public:
                         Cookie (*send)(xcb_connection_t*, Parameters...),
                         std::type_identity_t<Parameters>... arguments) const {
         return X11Reply<Reply>(receive(connection_, send(connection_, arguments...), nullptr));
+    }
+
+    // Sends the request for each of them before it waits for the first reply.
+    template <typename Reply, typename Cookie>
+    std::vector<X11Reply<Reply>> askEach(Reply* (*receive)(xcb_connection_t*, Cookie, xcb_generic_error_t**),
+                                         Cookie (*send)(xcb_connection_t*, uint32_t),
+                                         const std::vector<uint32_t>& resources) const {
+        std::vector<Cookie> questions;
+        for (const uint32_t each : resources) questions.push_back(send(connection_, each));
+        std::vector<X11Reply<Reply>> replies;
+        for (const Cookie& question : questions) replies.emplace_back(receive(connection_, question, nullptr));
+        return replies;
     }
 
     xcb_atom_t atom(const char* name) const;

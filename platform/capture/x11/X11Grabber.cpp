@@ -20,10 +20,23 @@ X11Grabber::X11Grabber(const X11Connection& x, xcb_window_t window) : x_(x) {
     if (!x.has(xcb_shm_id) || !x.has(xcb_damage_id)) return;
     x.ask(xcb_damage_query_version_reply, xcb_damage_query_version, 1, 1);
     damageEvent_ = xcb_get_extension_data(x, &xcb_damage_id)->first_event + XCB_DAMAGE_NOTIFY;
-    damage_ = xcb_generate_id(x);
-    xcb_damage_create(x, damage_, window, XCB_DAMAGE_REPORT_LEVEL_NON_EMPTY);
+    watch({window});
     const uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY;
     xcb_change_window_attributes(x, window, XCB_CW_EVENT_MASK, &events);
+}
+
+void X11Grabber::watch(const std::vector<xcb_window_t>& windows) {
+    std::erase_if(damages_, [&](const auto& known) {
+        if (std::ranges::count(windows, known.first)) return false;
+        xcb_damage_destroy(x_, known.second);
+        return true;
+    });
+    for (const xcb_window_t window : windows) {
+        const auto [known, isNew] = damages_.try_emplace(window, XCB_NONE);
+        if (!isNew) continue;
+        known->second = xcb_generate_id(x_);
+        xcb_damage_create(x_, known->second, window, XCB_DAMAGE_REPORT_LEVEL_NON_EMPTY);
+    }
 }
 
 X11Grabber::News X11Grabber::news() {
@@ -33,6 +46,8 @@ X11Grabber::News X11Grabber::news() {
         isDamaged_ = true;
         isRearranged |= event->response_type != damageEvent_;
     }
+    if (isDamaged_) // so that they report what is drawn from now on
+        for (const auto& [window, damage] : damages_) xcb_damage_subtract(x_, damage, XCB_NONE, XCB_NONE);
     return {isDamaged_, isRearranged};
 }
 
@@ -60,7 +75,6 @@ std::shared_ptr<PixelBuffer> X11Grabber::grab(xcb_drawable_t drawable, const QRe
     const size_t bytes = size_t(area.width()) * size_t(area.height()) * 4;
     const Segment* segment = freeSegment(bytes);
     if (!segment) return nullptr;
-    xcb_damage_subtract(x_, damage_, XCB_NONE, XCB_NONE);
     const auto reply =
         x_.ask(xcb_shm_get_image_reply, xcb_shm_get_image, drawable, int16_t(area.x()), int16_t(area.y()),
                uint16_t(area.width()), uint16_t(area.height()), ~0u, XCB_IMAGE_FORMAT_Z_PIXMAP, segment->id, 0);

@@ -3,15 +3,19 @@
 #include "platform/capture/x11/X11Connection.h"
 #include "platform/frames/PixelBuffer.h"
 
+#include <map>
+
 namespace vela {
 
-// Takes pictures of one window, which may be the root, and knows when there is something new in it. The display writes
-// straight into the memory of the pixel buffers. It must not outlive its connection; its pictures may.
+// Takes pictures of windows, of which one may be the root, and knows when there is something new in them. The display
+// writes straight into the memory of the pixel buffers. It must not outlive its connection; its pictures may.
 class X11Grabber {
 public:
     X11Grabber(const X11Connection& x, xcb_window_t window);
     // False when the display lacks shared memory or reports of damage.
-    bool isUsable() const { return damage_ != XCB_NONE; }
+    bool isUsable() const { return damageEvent_ != 0; }
+    // From now on it looks at these for something new, and at no others.
+    void watch(const std::vector<xcb_window_t>& windows);
 
     struct News {
         bool isDamaged = false;    // drawn into since the last grab
@@ -19,7 +23,7 @@ public:
     };
     // Reads the connection's events.
     News news();
-    // Of the window, or of its pixmap. BGRX; null when that area can't be read now.
+    // Of a window or a pixmap. BGRX; null when that area can't be read now.
     std::shared_ptr<PixelBuffer> grab(xcb_drawable_t drawable, const QRect& area);
 
 private:
@@ -31,7 +35,7 @@ private:
     const Segment* freeSegment(size_t bytes);
 
     const X11Connection& x_;
-    uint32_t damage_ = XCB_NONE;
+    std::map<xcb_window_t, uint32_t> damages_;
     uint8_t damageEvent_ = 0;
     bool isDamaged_ = true;
     std::vector<Segment> segments_;

@@ -4,6 +4,7 @@
 #include "platform/capture/x11/X11Cursor.h"
 #include "platform/capture/x11/X11Grabber.h"
 #include "platform/capture/x11/X11Lists.h"
+#include "platform/capture/x11/X11OtherWindows.h"
 
 #include <xcb/composite.h>
 
@@ -28,18 +29,28 @@ Result<QRect> areaOf(const X11Connection& x, const DisplayRequest& request) {
 Result<void> streamDisplay(CaptureRun& run, const DisplayRequest& request) {
     const X11Connection x;
     X11Grabber grabber(x, x.root()); // first, so that no change of the displays is missed
+    std::optional<X11OtherWindows> others;
+    if (!request.showsOwnWindows) others.emplace(x);
     auto area = areaOf(x, request);
     if (!area) return area.error();
-    if (!grabber.isUsable()) return unreadable();
+    if (!grabber.isUsable() || (others && !others->isUsable())) return unreadable();
+    if (others) {
+        grabber.watch(others->look(*area));
+        if (others->isOutdated(*area)) run.alarm().wait(-1, others->SettlingTime);
+    }
     X11Cursor cursor(x);
     while (run.waitForTick()) {
-        const auto news = grabber.news();
+        auto news = grabber.news();
         if (news.isRearranged || !x.isOpen()) area = areaOf(x, request);
         if (!area) return area.error();
+        if (others && (news.isRearranged || others->isOutdated(*area))) {
+            grabber.watch(others->look(*area));
+            news.isDamaged = true;
+        }
         if (request.showsCursor) cursor.ask(); // of a picture that is taken anyway the display answers both at once
         if (!news.isDamaged && !cursor.update(*area)) continue;
         const uint64_t time = hostTime();
-        const auto picture = grabber.grab(x.root(), *area);
+        const auto picture = others ? grabber.grab(others->draw(), {{}, area->size()}) : grabber.grab(x.root(), *area);
         if (!picture) {
             const auto now = areaOf(x, request); // the displays may have changed this very moment
             if (now && *now == *area) return unreadable();

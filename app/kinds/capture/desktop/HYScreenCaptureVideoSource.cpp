@@ -1,8 +1,10 @@
 #include "app/kinds/capture/desktop/HYScreenCaptureVideoSource.h"
 
+#include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/sources/SourceKind.h"
 #include "platform/capture/Screens.h"
+#include "platform/data/Bundle.h"
 #include "platform/data/Values.h"
 
 namespace vela {
@@ -39,6 +41,7 @@ const Fields HYScreenCaptureVideoSource::fields{
     {.key = "includeMouseCursor",
      .storedKey = "HYScreenCaptureSourceIncludeMouseCursor",
      .undoName = "UndoActionScreenCaptureSourceIncludeMouseCursor"},
+    {.key = "includeVelaCast", .undoName = "UndoActionScreenCaptureSourceIncludeVelaCast", .isStored = false},
     {.key = "excludedAppsBundleIdentifier", .storedKey = "HYScreenCaptureSourceExcludedApps", .isUndoable = false},
     {.key = "captureSystemAudio", .isUndoable = false}};
 
@@ -60,6 +63,26 @@ void HYScreenCaptureVideoSource::captureArea(const DisplayInfo& display, const Q
 void HYScreenCaptureVideoSource::requestDidChange() {
     restartDisplayStream();
     checkObstacle();
+}
+
+void HYScreenCaptureVideoSource::includeVelaCastDidChange() {
+    const QString self = Bundle::main().identifier();
+    QStringList excluded = excludedAppsBundleIdentifier;
+    if (includeVelaCast())
+        excluded.removeAll(self);
+    else if (!excluded.contains(self))
+        excluded.append(self);
+    excludedAppsBundleIdentifier = excluded;
+    restartDisplayStream();
+
+    const auto include = [weak = weakOf(this)] {
+        if (const auto source = weak.lock()) source->includeVelaCast = true;
+    };
+    const bool isSeen = !includeVelaCast() && Screens::shared()->picksInDialog();
+    troubles->tell("own windows", {.text = isSeen ? "velaCast's windows can't be left out here" : "",
+                                   .advice = "Under Wayland the desktop shares a screen with all that is on it.",
+                                   .remedy = "Show Them",
+                                   .mend = include});
 }
 
 std::optional<DisplayInfo> HYScreenCaptureVideoSource::display() const {
@@ -100,7 +123,7 @@ QString HYScreenCaptureVideoSource::findObstacle() const {
 // A display that is unknown yet is not asked for: where an area of it lies is found out when it comes.
 Token HYScreenCaptureVideoSource::capture(CaptureReceiver receiver) {
     const auto screens = Screens::shared();
-    DisplayRequest request{.showsCursor = includeMouseCursor, .choice = choice()};
+    DisplayRequest request{.showsCursor = includeMouseCursor, .showsOwnWindows = includeVelaCast, .choice = choice()};
     if (!screens->picksInDialog() && !displaySize().isEmpty()) {
         request.display = displayID;
         if (!capturesWholeDisplay()) request.area = flipped(inputRect, displaySize).toRect();
@@ -131,6 +154,7 @@ Result<void> HYScreenCaptureVideoSource::setupWithProperties(const QVariantMap& 
         sizeFromString(stringValue(properties.value(DisplaySizeKey)).value_or(QString())).value_or(QSizeF()).toSize();
     displayName_ = stringValue(properties.value(DisplayNameKey)).value_or(QString());
     if (auto result = DesktopSource::setupWithProperties(properties); !result) return result;
+    includeVelaCast = !excludedAppsBundleIdentifier().contains(Bundle::main().identifier());
     restoreDisplay();
     setNumberedIcons(HYImageScreenType);
     return {};

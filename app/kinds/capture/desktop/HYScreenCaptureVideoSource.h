@@ -23,7 +23,9 @@ public:
     Property<QSize> displaySize{this, "displaySize", {0, 0}, &Self::requestDidChange};
     Property<bool> includeMouseCursor{this, "includeMouseCursor", true, &Self::requestDidChange};
     Property<bool> captureSystemAudio{this, "captureSystemAudio", false, &Self::soundDidChange};
-    // Only kept: no desktop here leaves a program's windows out.
+    // Whether our own windows are seen. Shows store it as a list of programs that are left out, in which others are
+    // only kept. Where the desktop's dialog picks, they are seen whatever this says.
+    Property<bool> includeVelaCast{this, "includeVelaCast", true, &Self::includeVelaCastDidChange};
     Property<QStringList> excludedAppsBundleIdentifier{this, "excludedAppsBundleIdentifier"};
 
     void captureWholeDisplay(const DisplayInfo& display);
@@ -51,6 +53,7 @@ protected:
 private:
     void soundDidChange() { restartSound(); }
     void requestDidChange();
+    void includeVelaCastDidChange();
     void restoreDisplay();
 
     Property<QString> displayName_{this, "displayName"}; // as last seen

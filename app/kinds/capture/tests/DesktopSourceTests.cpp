@@ -173,6 +173,37 @@ TEST_F(DesktopTest, WhereTheDialogPicksItIsShownOnceAndTheStoredAreaIsKept) {
     EXPECT_TRUE(spinUntil([&] { return again->summaryLine() == "Shared screen"; }));
 }
 
+TEST_F(DesktopTest, OurOwnWindowsAreLeftOutWhereThatCanBeDone) {
+    const auto source = addNew<Screen>();
+    const auto showsThem = [&] { return screens->lastDisplayRequest().showsOwnWindows; };
+    source->excludedAppsBundleIdentifier = QStringList{"com.nemba.velaCast", "org.example.chat"};
+    const auto stored = restored<Screen>(source->dictionaryRepresentation());
+    EXPECT_FALSE(stored->includeVelaCast());
+    EXPECT_EQ(stored->excludedAppsBundleIdentifier(), source->excludedAppsBundleIdentifier());
+    stored->includeVelaCast = true;
+    EXPECT_EQ(stored->excludedAppsBundleIdentifier(), QStringList{"org.example.chat"});
+
+    source->activateForRenderingTarget(Program);
+    ASSERT_TRUE(shows(*source, {0, 0, 240, 200}));
+    EXPECT_TRUE(showsThem());
+    source->includeVelaCast = false;
+    EXPECT_TRUE(spinUntil([&] { return !showsThem(); }));
+    undo->undo();
+    EXPECT_TRUE(spinUntil(showsThem));
+    undo->redo();
+    EXPECT_TRUE(source->troubles->isEmpty());
+
+    const QVariantMap document = saved();
+    screens->setDialog(SimulatedScreens::Dialog::Accepted);
+    open();
+    read(document);
+    const auto again = std::static_pointer_cast<Screen>(find(source->identifier()));
+    const auto trouble = [&] { return again->troubles->gravest(); };
+    ASSERT_TRUE(spinUntil([&] { return trouble().text == "velaCast's windows can't be left out here"; }));
+    trouble().mend();
+    EXPECT_TRUE(again->includeVelaCast() && again->troubles->isEmpty());
+}
+
 TEST_F(DesktopTest, AWindowIsCroppedFollowedAndFoundAgain) {
     const auto source = addNew<Window>();
     source->activateForRenderingTarget(Program);

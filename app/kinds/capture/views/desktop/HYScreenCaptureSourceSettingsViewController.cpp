@@ -33,6 +33,7 @@ class HYScreenCaptureSourceSettingsViewController : public HYSourceSettingsViewC
         else
             addAreaRows(form);
         form.check("Mouse cursor", "includeMouseCursor");
+        if (!Screens::shared()->picksInDialog()) form.check("velaCast's windows", "includeVelaCast");
         form.check("System audio", "captureSystemAudio");
         addGainRow(form, screen()).shownIf("captureSystemAudio");
         form.help(HYHelpButton::createWithHelpTopic("HYHTSourcesScreenCapture"));

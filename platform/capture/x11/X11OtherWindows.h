@@ -1,0 +1,65 @@
+#pragma once
+
+#include "platform/capture/x11/X11Connection.h"
+#include "platform/threads/HostClock.h"
+
+#include <QRegion>
+#include <map>
+#include <xcb/render.h>
+
+namespace vela {
+
+// The desktop without this program's windows: those of all others, drawn in their order. What the screen shows is never
+// read, so nothing of ours gets into a picture however things move. It must not outlive its connection.
+class X11OtherWindows {
+public:
+    explicit X11OtherWindows(const X11Connection& x);
+    // False when the display can't keep windows apart, or doesn't tell whose they are.
+    bool isUsable() const { return plain_ && !ownClients().empty(); }
+
+    // A window's first pixels are what lay below it, until its program has drawn. Where that was one of ours, it is
+    // left out for so long.
+    static constexpr std::chrono::milliseconds SettlingTime{250};
+
+    // Finds out what is seen in that area of the root, and answers those windows. To be called again when something was
+    // rearranged there, and whenever it `isOutdated` by itself.
+    std::vector<xcb_window_t> look(const QRect& area);
+    bool isOutdated(const QRect& area) const { return isSettling_ || area != area_; }
+    // A pixmap of the area as it was found, with what the windows show now.
+    xcb_drawable_t draw();
+
+private:
+    struct Window {
+        xcb_window_t id;
+        QRect frame; // with its border
+        int border;
+        xcb_render_pictformat_t format;
+        bool isOpaque;
+        QRegion visible;
+    };
+    struct Known {
+        bool isOwn = false;
+        Clock::time_point joins; // none: it is new
+    };
+    std::vector<uint32_t> ownClients() const;
+    bool isOwn(xcb_window_t window, const std::vector<uint32_t>& clients) const;
+    std::vector<Window> shownWindows() const;
+    void resize(QSize size);
+    void paint(xcb_drawable_t from, const Window& window);
+
+    const X11Connection& x_;
+    const xcb_atom_t compositor_, groundName_;
+    xcb_render_pictformat_t plain_ = XCB_NONE, withAlpha_ = XCB_NONE;
+    std::map<xcb_window_t, Known> known_; // of those that are shown
+    QRegion own_;                         // where ours lie
+    bool isSettling_ = false;
+
+    QRect area_;
+    std::vector<Window> windows_; // seen in the area, from front to back
+    QRegion bare_;                // where none of them is
+    xcb_pixmap_t ground_ = XCB_NONE;
+    xcb_pixmap_t pixmap_ = XCB_NONE;
+    xcb_render_picture_t picture_ = XCB_NONE;
+};
+
+} // namespace vela
