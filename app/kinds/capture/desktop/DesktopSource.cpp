@@ -81,7 +81,10 @@ void DesktopSource::didActivate() {
 
 void DesktopSource::didDeactivate() {
     stopDisplayStream();
-    displayStreamQueue_.async([self = refOf(this)] { self->didCapture(nullptr); });
+    displayStreamQueue_.async([self = refOf(this)] {
+        self->didCapture(nullptr);
+        if (std::exchange(self->hasFailed_, false)) self->troubles->withdraw("capture");
+    });
     restartSound();
     AudibleSource::didDeactivate();
 }
@@ -178,9 +181,10 @@ void DesktopSource::receive(const SampleBuffer& sample) {
 
 // Who no longer shares the screen does not want its last picture on air either.
 void DesktopSource::didFail(const Error& error) {
-    const bool wasRefused = isFault(error, CaptureFault::Refused);
-    hasFailed_ = !wasRefused && !isFault(error, CaptureFault::Missing); // of these two others tell
-    report((hasFailed_ ? "Error starting stream: " : "") + error.localizedDescription());
+    const bool wasRefused = isFault(error, CaptureFault::Refused), isMissing = isFault(error, CaptureFault::Missing);
+    report((wasRefused || isMissing ? "" : "Error starting stream: ") + error.localizedDescription());
+    // What is missing is told as an obstacle, but where the desktop's dialog picks nobody knows of any.
+    hasFailed_ = !wasRefused && (!isMissing || Screens::shared()->picksInDialog());
     if (hasFailed_) troubles->tell("capture", {.text = error.localizedDescription(), .weight = Trouble::Weight::Error});
     checkObstacle();
     if (!wasRefused) return;

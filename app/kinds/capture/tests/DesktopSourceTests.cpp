@@ -173,6 +173,19 @@ TEST_F(DesktopTest, WhereTheDialogPicksItIsShownOnceAndTheStoredAreaIsKept) {
     EXPECT_TRUE(spinUntil([&] { return again->summaryLine() == "Shared screen"; }));
 }
 
+// As it does while it is locked.
+TEST_F(DesktopTest, WhereTheDialogPicksItIsToldThatTheDesktopSharesNothing) {
+    screens->setDialog(SimulatedScreens::Dialog::Accepted);
+    const auto source = addNew<Screen>();
+    const auto trouble = [&] { return source->troubles->gravest().text; };
+    source->activateForRenderingTarget(Program);
+    ASSERT_TRUE(shows(*source, {0, 0, 240, 200}));
+    for (const auto& [id, name, frame] : {first, second}) screens->removeDisplay(id);
+    EXPECT_TRUE(spinUntil([&] { return trouble() == "Target display not found."; }));
+    screens->setDisplay(first, ruler(first.frame.size()));
+    EXPECT_TRUE(spinUntil([&] { return trouble().isEmpty(); }));
+}
+
 TEST_F(DesktopTest, OurOwnWindowsAreLeftOutWhereThatCanBeDone) {
     const auto source = addNew<Screen>();
     const auto showsThem = [&] { return screens->lastDisplayRequest().showsOwnWindows; };
