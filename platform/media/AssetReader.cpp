@@ -20,7 +20,13 @@ public:
 
 protected:
     Result<void> start(const TimeRange& range) override {
-        TRY(film_, FilmTrack::open(asset_->path(), track_, &isCancelled_));
+        if (film_) {
+            TRY(film_->rewind());
+        } else {
+            TRY(film_, FilmTrack::open(asset_->path(), track_, &isCancelled_));
+        }
+        following_.reset();
+        isFirst_ = true;
         range_ = range;
         return {};
     }
@@ -77,6 +83,7 @@ protected:
         const AssetTrack* right = format_.channelsPerFrame == 2 ? asset_->rightChannelOf(track_) : nullptr;
         next_ = std::max<int64_t>(0, sampleAt(range.start));
         end_ = range.end().isNumeric() ? sampleAt(range.end()) : INT64_MAX;
+        sounds_.clear();
         for (const AssetTrack* track : {&track_, right}) {
             if (!track) continue;
             TRY(auto sound, SoundTrack::open(asset_->path(), *track, int(format_.sampleRate),
@@ -159,7 +166,9 @@ std::shared_ptr<AssetReaderOutput> AssetReader::addAudioOutput(const AssetTrack&
 }
 
 Result<void> AssetReader::startReading() {
-    if (status_ != Status::Unknown) return mediaError(QStringLiteral("Reading has begun already"));
+    Status before = status_;
+    if (before == Status::Failed || before == Status::Cancelled)
+        return mediaError(QStringLiteral("Reading has failed or been cancelled"));
     if (outputs_.empty()) return mediaError(QStringLiteral("There is nothing to read"));
     running_ = int(outputs_.size());
     for (auto& output : outputs_) {
@@ -175,8 +184,7 @@ Result<void> AssetReader::startReading() {
         std::lock_guard lock(output->reading_);
         output->reader_ = this;
     }
-    Status unknown = Status::Unknown; // unless cancelled meanwhile
-    status_.compare_exchange_strong(unknown, Status::Reading);
+    status_.compare_exchange_strong(before, Status::Reading); // unless cancelled meanwhile
     return {};
 }
 

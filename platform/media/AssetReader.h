@@ -36,7 +36,8 @@ private:
 
 // Decodes tracks of a file from an exact start to an exact end: the first picture is the one shown at the start of the
 // range, the first sample of sound the one nearest to it. Make it, add outputs, start, pull. Outputs live as long as
-// somebody keeps them, and may be pulled from different threads.
+// somebody keeps them, and may be pulled from different threads. It can be started again, over any range: the decoder
+// of the pictures is open then, and has its memory.
 class AssetReader {
 public:
     enum class Status { Unknown, Reading, Completed, Failed, Cancelled };
@@ -54,7 +55,7 @@ public:
     std::shared_ptr<AssetReaderOutput>
     addAudioOutput(const AssetTrack& track,
                    const AudioStreamDescription& format = AudioStreamDescription::planarFloat(48000, 2));
-    // Before the start. Without one, or with an infinite duration, to the end of the file.
+    // Before each start. Without one, or with an infinite duration, to the end of the file.
     void setTimeRange(const TimeRange& range) { range_ = range; }
     const TimeRange& timeRange() const { return range_; }
 

@@ -32,6 +32,8 @@ public:
     Result<Picture> pictureAt(const MediaTime& time);
     // The one after that given out last.
     Result<Picture> next();
+    // Goes back to the beginning: the next picture is the first one.
+    Result<void> rewind() { return seek(MediaTime::zero()); }
 
 private:
     FilmTrack();

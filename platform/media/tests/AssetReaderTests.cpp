@@ -76,15 +76,18 @@ TEST(AssetReader, GivesEveryPictureOnceInOrderAndOnTime) {
         ASSERT_TRUE(asset);
         AssetReader reader(asset);
         auto output = reader.addVideoOutput(*asset->firstTrack(MediaType::Video));
-        ASSERT_TRUE(output && reader.startReading());
-        for (int i = 0; i < film.count; ++i) {
-            auto sample = output->copyNextSampleBuffer();
-            ASSERT_TRUE(sample) << i;
-            ASSERT_EQ(Clips::number(sample->image), i);
-            ASSERT_NEAR(sample->presentationTime().seconds(), (film.frame * i).seconds(), 1e-5);
+        for (const int first : {0, 0, film.count / 2 + 3, 0}) { // again and again
+            reader.setTimeRange({film.frame * first, MediaTime::positiveInfinity()});
+            ASSERT_TRUE(output && reader.startReading());
+            for (int i = first; i < film.count; ++i) {
+                auto sample = output->copyNextSampleBuffer();
+                ASSERT_TRUE(sample) << i;
+                ASSERT_EQ(Clips::number(sample->image), i);
+                ASSERT_NEAR(sample->presentationTime().seconds(), (film.frame * i).seconds(), 1e-5);
+            }
+            EXPECT_FALSE(output->copyNextSampleBuffer());
+            EXPECT_EQ(reader.status(), AssetReader::Status::Completed);
         }
-        EXPECT_FALSE(output->copyNextSampleBuffer());
-        EXPECT_EQ(reader.status(), AssetReader::Status::Completed);
     }
 }
 

@@ -7,10 +7,6 @@
 #include "platform/threads/Log.h"
 #include "platform/threads/ThreadChecks.h"
 
-#include <QFile>
-#include <array>
-#include <sys/stat.h>
-
 namespace vela {
 
 namespace {
@@ -29,20 +25,13 @@ bool isFileThere(const HYMoviePlayerSource& source) {
     return file && file->canBeOpened() && presenceOfFile(file->fileURL().toLocalFile()) == FilePresence::There;
 }
 
-// Tells a file from the one that had its place before, and from itself on a disk that was away since. None when it
-// can't be asked at once: no cut waits for a slow disk.
-using FileVersion = std::optional<std::array<qint64, 4>>;
-FileVersion versionOf(const QString& path) {
+// None when it can't be asked at once: no cut waits for a slow disk.
+FileVersion versionSoon(const QString& path) {
     constexpr Seconds patience(0.05);
+    if (!isFarFile(path)) return versionOf(path);
     const auto version = std::make_shared<FileVersion>();
-    const auto look = [version, path] {
-        struct stat file;
-        if (::stat(QFile::encodeName(path).constData(), &file) == 0)
-            *version = {qint64(file.st_dev), file.st_size, file.st_mtim.tv_sec, file.st_mtim.tv_nsec};
-    };
-    if (!isFarFile(path)) return look(), *version;
     const Queue looking(QStringLiteral("fileVersion"));
-    looking.async(look);
+    looking.async([version, path] { *version = versionOf(path); });
     return endsInTime(looking, patience) ? *version : std::nullopt;
 }
 
@@ -241,7 +230,7 @@ void FilmPlayer::read(const StartRef& start, bool isAhead, std::function<void(co
 struct FilmPlayer::Cue {
     QString path;
     TimeRange range;
-    FileVersion version = versionOf(path);
+    FileVersion version = versionSoon(path);
     StartRef start = std::make_shared<const Start>(Start{HYRenderingTargetProgram});
     std::shared_ptr<MoviePlayback> playback; // null until it is open
 

@@ -15,6 +15,7 @@ constexpr double secondsAhead = 0.4;
 constexpr qint64 bytesAhead = 80 << 20;
 constexpr size_t leastAhead = 6;
 constexpr double openAhead = 2;      // s before the end of a round
+constexpr double soonOver = 20;      // s; two decoders at all times cost less than one that is opened so often
 constexpr double longestGap = 1;     // s between two frames of the renderer; a longer one is a pause
 constexpr double stampError = 0.002; // s; some containers round to milliseconds
 
@@ -200,7 +201,8 @@ bool MoviePlayback::beginNextRound() {
     if (!isReady(nextRound_)) return false;
     const Opened next = nextRound_.get();
     if (!next) return film_.path() == nextPath_ && finish(next.error()); // a file that was moved is opened anew
-    releaseElsewhere(std::exchange(round_, *next));
+    spareRound_ = std::exchange(round_, *next);
+    if (round_->expectedLength() > soonOver) releaseElsewhere(std::move(spareRound_));
     isFirstRound_ = false;
     roundBegin_ = end;
     std::lock_guard lock(mutex_);
@@ -214,13 +216,14 @@ void MoviePlayback::openNextRound() {
     lock.unlock();
     // Only one round is prepared at a time, however fast the range is being dragged.
     if (nextRound_.valid() && (range == nextRange_ || !isReady(nextRound_))) return;
-    if (nextRound_.valid()) releaseElsewhere(nextRound_.get());
+    if (nextRound_.valid()) spareRound_ = nextRound_.get().valueOr(nullptr);
     nextRange_ = range;
     nextPath_ = film_.path();
     const auto promise = std::make_shared<std::promise<Opened>>();
     nextRound_ = promise->get_future();
-    Queue::global().async([promise, path = nextPath_, range, withSound = film_.sound.has_value()] {
-        promise->set_value(MovieRound::open(path, range, withSound));
+    Queue::global().async([promise, path = nextPath_, range, withSound = film_.sound.has_value(),
+                           before = std::exchange(spareRound_, nullptr)] {
+        promise->set_value(MovieRound::open(path, range, withSound, before));
     });
 }
 

@@ -81,6 +81,7 @@ private:
     // The queue's. Times are seconds since the start, through all rounds.
     std::shared_ptr<MovieRound> round_;
     std::future<Opened> nextRound_;
+    std::shared_ptr<MovieRound> spareRound_; // is over, and serves the next one
     TimeRange nextRange_;
     QString nextPath_;
     bool isFirstRound_ = true;

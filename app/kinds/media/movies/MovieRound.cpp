@@ -4,7 +4,9 @@
 #include "platform/object/Try.h"
 #include "platform/threads/Log.h"
 
+#include <QFile>
 #include <cmath>
+#include <sys/stat.h>
 
 namespace vela {
 
@@ -29,37 +31,53 @@ SampleBufferRef beginningOf(const SampleBuffer* sound, int frames) {
 
 } // namespace
 
-Result<std::shared_ptr<MovieRound>> MovieRound::open(const QString& path, const TimeRange& range, bool withSound) {
+FileVersion versionOf(const QString& path) {
+    struct stat file;
+    if (::stat(QFile::encodeName(path).constData(), &file) != 0) return std::nullopt;
+    return {{qint64(file.st_dev), file.st_size, file.st_mtim.tv_sec, file.st_mtim.tv_nsec}};
+}
+
+Result<std::shared_ptr<MovieRound>> MovieRound::open(const QString& path, const TimeRange& range, bool withSound,
+                                                     const std::shared_ptr<MovieRound>& before) {
+    const FileVersion version = versionOf(path);
+    const bool isSame = before && before->asset_->path() == path && version && before->version_ == version;
+    if (isSame && before->begin(range)) return before;
+
     TRY(const auto opened, Asset::open(path));
     const Asset& asset = *opened;
-    auto round = std::make_shared<MovieRound>(opened);
+    auto round = std::make_shared<MovieRound>(opened, version);
     const AssetTrack* video = asset.firstTrack(MediaType::Video);
     const AssetTrack* audio = withSound ? asset.firstTrack(MediaType::Audio) : nullptr;
     if (video) {
         round->orientation_ = video->orientation();
         if (round->orientation_ == int(VideoOrientation::Unknown))
             velaLog(LogMovies, 2, QStringLiteral("WARNING: Movie file orientation not found!"));
-        round->pictures_ = round->reader_.addVideoOutput(*video, std::nullopt);
-        if (!round->pictures_)
-            velaLog(LogMovies, 1, QStringLiteral("ERROR: Cannot add video track output. %1").arg(path));
+        round->video_ = round->reader_.addVideoOutput(*video, std::nullopt);
+        if (!round->video_) velaLog(LogMovies, 1, QStringLiteral("ERROR: Cannot add video track output. %1").arg(path));
     }
     if (audio) {
-        round->sound_ = round->reader_.addAudioOutput(*audio, soundFormat());
-        if (!round->sound_) velaLog(LogMovies, 1, QStringLiteral("ERROR: Cannot add audio track output. %1").arg(path));
+        round->audio_ = round->reader_.addAudioOutput(*audio, soundFormat());
+        if (!round->audio_) velaLog(LogMovies, 1, QStringLiteral("ERROR: Cannot add audio track output. %1").arg(path));
     }
-    round->hasSoundTrack_ = round->sound_ != nullptr;
-    const MediaTime end = std::min(range.end(), asset.duration());
-    round->expectedLength_ = end.isNumeric() ? (end - range.start).seconds() : INFINITY;
     if (video && audio) {
         const double videoEnd = video->timeRange.end().seconds(), audioEnd = audio->timeRange.end().seconds();
-        if (std::abs(audioEnd - videoEnd) < encoderPadding)
-            round->samplesInLoop_ = std::llround((videoEnd - range.start.seconds()) * sampleRate);
+        if (std::abs(audioEnd - videoEnd) < encoderPadding) round->commonEnd_ = videoEnd;
     }
-    round->reader_.setTimeRange(range);
-    TRY(round->reader_.startReading());
-    if (round->pictures_) round->firstPicture_ = round->pictures_->copyNextSampleBuffer();
-    if (const Error error = round->error()) return error;
+    TRY(round->begin(range));
     return round;
+}
+
+Result<void> MovieRound::begin(const TimeRange& range) {
+    pictures_ = video_, sound_ = audio_;
+    isJoined = isSilent_ = false;
+    picturesEnd_ = 0, samples_ = 0;
+    const MediaTime end = std::min(range.end(), asset_->duration());
+    expectedLength_ = end.isNumeric() ? (end - range.start).seconds() : INFINITY;
+    reader_.setTimeRange(range);
+    TRY(reader_.startReading());
+    if (pictures_) firstPicture_ = pictures_->copyNextSampleBuffer();
+    if (const Error failure = error()) return failure;
+    return {};
 }
 
 std::optional<MovieRound::Picture> MovieRound::readPicture(double wanted) {
@@ -84,8 +102,9 @@ std::optional<MovieRound::Picture> MovieRound::readPicture(double wanted) {
 
 SampleBufferRef MovieRound::readSound(bool fitsLoop) {
     SampleBufferRef piece = sound_ ? sound_->copyNextSampleBuffer() : nullptr;
-    if (piece && fitsLoop && samplesInLoop_ && samples_ + piece->sampleCount > *samplesInLoop_) {
-        piece = *samplesInLoop_ > samples_ ? beginningOf(piece.get(), int(*samplesInLoop_ - samples_)) : nullptr;
+    const int64_t inLoop = commonEnd_ ? std::llround((*commonEnd_ - start()) * sampleRate) : INT64_MAX;
+    if (piece && fitsLoop && samples_ + piece->sampleCount > inLoop) {
+        piece = inLoop > samples_ ? beginningOf(piece.get(), int(inLoop - samples_)) : nullptr;
         sound_.reset();
     }
     if (!piece) {
@@ -100,7 +119,7 @@ SampleBufferRef MovieRound::readSound(bool fitsLoop) {
 }
 
 int64_t MovieRound::missingSamples() const {
-    const int64_t missing = hasSoundTrack_ ? std::llround(picturesEnd_ * sampleRate) - samples_ : 0;
+    const int64_t missing = hasSoundTrack() ? std::llround(picturesEnd_ * sampleRate) - samples_ : 0;
     return missing > 0 && (!isJoined || isSilent_ || missing > shortestSilence * sampleRate) ? missing : 0;
 }
 

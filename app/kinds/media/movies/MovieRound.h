@@ -2,7 +2,14 @@
 
 #include "platform/media/AssetReader.h"
 
+#include <array>
+
 namespace vela {
+
+// Tells a file from the one that had its place before, and from itself on a disk that was away since. None without a
+// file. Asks the disk.
+using FileVersion = std::optional<std::array<qint64, 4>>;
+FileVersion versionOf(const QString& path);
 
 // One pass through a range of a film, opened and ready to be read. Its times are seconds from the start of the range.
 // Used by one thread at a time.
@@ -15,13 +22,15 @@ public:
     };
 
     // Takes a tenth of a second or more, for it decodes the first picture, however far back its key frame lies. A range
-    // without an end reaches to the real end of the file.
-    static Result<std::shared_ptr<MovieRound>> open(const QString& path, const TimeRange& range, bool withSound);
+    // without an end reaches to the real end of the file. `before` is a round that nobody needs any more: if it was one
+    // of the same file, it begins anew, and what it has opened serves again.
+    static Result<std::shared_ptr<MovieRound>> open(const QString& path, const TimeRange& range, bool withSound,
+                                                    const std::shared_ptr<MovieRound>& before = nullptr);
 
     double start() const { return reader_.timeRange().start.seconds(); } // in the file
     // As the file tells it; infinite when it does not.
     double expectedLength() const { return expectedLength_; }
-    bool hasSoundTrack() const { return hasSoundTrack_; }
+    bool hasSoundTrack() const { return audio_ != nullptr; }
 
     // None at the end of the track. Some of those that would be over by the `wanted` time are left out.
     std::optional<Picture> readPicture(double wanted);
@@ -38,18 +47,22 @@ public:
     double length() const;
     Error error() const { return reader_.error(); }
 
-    explicit MovieRound(const AssetRef& asset) : reader_(asset) {} // for `open`
+    MovieRound(const AssetRef& asset, const FileVersion& version)
+        : asset_(asset), version_(version), reader_(asset) {} // for `open`
 
 private:
+    Result<void> begin(const TimeRange& range);
     int64_t missingSamples() const;
 
+    const AssetRef asset_;
+    const FileVersion version_;
     AssetReader reader_;
-    std::shared_ptr<AssetReaderOutput> pictures_, sound_; // null when they have ended
+    std::shared_ptr<AssetReaderOutput> video_, audio_;    // null where the film has none, or none is wanted
+    std::shared_ptr<AssetReaderOutput> pictures_, sound_; // the same, and null when they have ended
     SampleBufferRef firstPicture_;                        // until it is read
     int orientation_ = 0;
-    bool hasSoundTrack_ = false;
     double expectedLength_ = 0, picturesEnd_ = 0;
-    std::optional<int64_t> samplesInLoop_;
+    std::optional<double> commonEnd_; // of pictures and sound, in the file
     int64_t samples_ = 0;
     bool isSilent_ = false; // the track has ended, and silence follows
 };

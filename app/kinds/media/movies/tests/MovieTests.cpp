@@ -341,6 +341,35 @@ TEST_F(Movie, PicturesThatNobodyWouldSeeAreLeftOut) {
     EXPECT_FALSE((*round)->readPicture(99));
 }
 
+// Opening takes as long as to decode a hundred pictures.
+TEST_F(Movie, WhatARoundHasOpenedServesTheNextOneOfTheSameFile) {
+    const Clips clips;
+    const QString path = clips.path("film.mov");
+    ASSERT_TRUE(QFile::copy(film(), path));
+    const auto contents = [](MovieRound& round) {
+        std::vector<float> all;
+        while (const auto picture = round.readPicture(0)) all.push_back(float(Clips::number(picture->sample->image)));
+        while (const auto sound = round.readSound(true))
+            all.insert(all.end(), sound->channel(0), sound->channel(0) + sound->sampleCount);
+        return all;
+    };
+    const TimeRange whole{MediaTime::zero(), MediaTime::positiveInfinity()}, part{{8 * 1001, 30000}, {1001, 3000}};
+    std::shared_ptr<MovieRound> before;
+    for (const TimeRange& range : {whole, part, whole}) {
+        const auto fresh = MovieRound::open(path, range, true), round = MovieRound::open(path, range, true, before);
+        ASSERT_TRUE(fresh && round);
+        EXPECT_TRUE(!before || *round == before);
+        EXPECT_EQ((*round)->expectedLength(), (*fresh)->expectedLength());
+        EXPECT_EQ(contents(**round), contents(**fresh));
+        before = *round;
+    }
+    ASSERT_TRUE(QFile::remove(path));
+    clips.make("film.mov", "-i " + film() + " -vf trim=start_frame=10,setpts=PTS-STARTPTS");
+    const auto other = MovieRound::open(path, whole, true, before);
+    ASSERT_TRUE(other);
+    EXPECT_EQ(Clips::number((*other)->readPicture(0)->sample->image), 10);
+}
+
 TEST_F(Movie, ALoopTakesANewRangeWithItsNextRound) {
     open(film(), HYMoviePlaybackModeLoop);
     source->activateForRenderingTarget(HYRenderingTargetProgram);
