@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstring>
 #include <list>
 
 namespace vela {
@@ -55,10 +56,17 @@ void addAllRows(const RowAt& rowAt, const int16_t* weights, int length, int16_t*
     for (; tap < length; tap += 2) addRows(rowAt(tap), weights[tap], rowAt(tap + 1), weights[tap + 1], sums, count);
 }
 
+// Whole pixels at a time, which compilers turn into a quarter of the work that single channels are.
 VELA_VECTORIZED void joinPlanes(const int16_t* __restrict luma, const int16_t* __restrict colors,
-                                int16_t* __restrict to, int count) {
-    for (int i = 0; i < count; ++i)
-        to[4 * i] = luma[i], to[4 * i + 1] = colors[i & ~1], to[4 * i + 2] = colors[i | 1], to[4 * i + 3] = 0;
+                                int16_t* __restrict to, int pairs) {
+    for (int i = 0; i < pairs; ++i) {
+        uint32_t color;
+        std::memcpy(&color, colors + 2 * i, sizeof color);
+        for (int k = 0; k < 2; ++k) {
+            const uint64_t pixel = uint64_t(color) << 16 | uint16_t(luma[2 * i + k]);
+            std::memcpy(to + 8 * i + 4 * k, &pixel, sizeof pixel);
+        }
+    }
 }
 
 // Adds to each pixel's lanes four more of the pixels that it mixes.
@@ -68,6 +76,21 @@ VELA_VECTORIZED void addColumns(const int16_t* __restrict row, const int* __rest
         const int16_t* values = row + 4 * (first[i] - origin);
 #pragma GCC unroll 1
         for (int lane = 0; lane < lanes; ++lane) sums[lane] += weighed(values[lane], weights[lane]);
+    }
+}
+
+// The same with sixteen, as the sums are read and written for each time.
+VELA_VECTORIZED void addFourColumns(const int16_t* __restrict row, const int* __restrict first, int origin,
+                                    const int16_t* __restrict weights, int length, int16_t* __restrict sums,
+                                    int count) {
+    for (int i = 0; i < count; ++i, weights += length, sums += lanes) {
+        const int16_t* values = row + 4 * (first[i] - origin);
+#pragma GCC unroll 1
+        for (int a = 0; a < lanes; ++a) {
+            const int b = a + lanes, c = b + lanes, d = c + lanes;
+            sums[a] += weighed(values[a], weights[a]) + weighed(values[b], weights[b]) +
+                       weighed(values[c], weights[c]) + weighed(values[d], weights[d]);
+        }
     }
 }
 
@@ -162,21 +185,28 @@ void Reducer::fetch(int x, int y, int count, uint32_t* to) const {
     const int left = colors_ ? least & ~1 : least;
     const int wanted = 4 * (right - left) + columns_->length; // channels; those beyond the picture have no weight
     const int present = std::min(wanted, 4 * (picture_->width() - left));
+    const int room = (wanted / lanes + 1) * lanes; // also for the neighbour of an odd last pixel
 
     thread_local std::vector<int16_t> memory;
-    memory.assign(size_t(wanted + (lanes + 4) * count), 0);
-    int16_t *mixed = memory.data(), *sums = mixed + wanted, *channels = sums + lanes * count;
+    memory.resize(std::max(memory.size(), size_t(room + (lanes + 4) * count)));
+    int16_t *mixed = memory.data(), *sums = mixed + room, *channels = sums + lanes * count;
+    std::fill_n(sums, lanes * count, 0);
     const int16_t* rowWeights = &rows_->weights[row * size_t(rows_->length)];
     const auto pixels = [&](int tap) {
         return picture_->row(std::min(rows_->first[row] + tap, picture_->height() - 1)) + 4 * left;
     };
-    if (colors_)
+    if (colors_) {
         mixVideo(left, present / 4, row, mixed);
-    else
+    } else {
+        std::fill_n(mixed, present, 0);
         addAllRows(pixels, rowWeights, rows_->length, mixed, present);
+    }
 
     const int16_t* weights = &columns_->weights[column * size_t(columns_->length)];
-    for (int done = 0; done < columns_->length; done += lanes)
+    int done = 0;
+    for (; done + 4 * lanes <= columns_->length; done += 4 * lanes)
+        addFourColumns(mixed + done, first, left, weights + done, columns_->length, sums, count);
+    for (; done < columns_->length; done += lanes)
         addColumns(mixed + done, first, left, weights + done, columns_->length, sums, count);
     finish(sums, channels, to, count, picture_->format() == PixelFormat::BGRA ? 0 : 255);
     if (colors_) colors_->convert(to, count);
@@ -197,7 +227,7 @@ void Reducer::mixVideo(int left, int count, size_t row, int16_t* mixed) const {
     };
     addAllRows(lumaAt, weights, rows_->length, luma, count);
     addAllRows(colorsAt, weights, rows_->length, colors, even);
-    joinPlanes(luma, colors, mixed, count);
+    joinPlanes(luma, colors, mixed, even / 2);
 }
 
 } // namespace vela
