@@ -178,6 +178,11 @@ bool Drawing::standsStill() const {
     return framesShown_ >= longEnough && blend_ == BlendMode::Over && takesLong();
 }
 
+void Drawing::keep(PixelBufferRef pixels) {
+    kept_ = std::move(pixels);
+    charge_.emplace(area_.size(), budget_);
+}
+
 void Drawing::draw(const PixelRows& band) const {
     QRect touched = band.area & area_;
     if (touched.isEmpty()) return;

@@ -2,6 +2,7 @@
 
 #include "platform/graphics/Canvas.h"
 #include "platform/graphics/ImageNode.h"
+#include "platform/graphics/PictureBudget.h"
 #include "platform/graphics/PixelRows.h"
 #include "platform/graphics/Sampler.h"
 
@@ -40,9 +41,10 @@ public:
 
     // Whether it has stood still for so long, while other things moved, that its pixels are worth their memory.
     bool standsStill() const;
-    bool isKept() const { return kept_ != nullptr; }
+    // Whether it hasn't kept them yet, and whoever recorded it has that memory left.
+    bool canKeep() const { return !kept_ && (!budget_ || budget_->hasRoomFor(area_.size())); }
     // What it draws over nothing, of its area's size. It only puts that over what is below from now on.
-    void keep(PixelBufferRef pixels) { kept_ = std::move(pixels); }
+    void keep(PixelBufferRef pixels);
 
     std::shared_ptr<DrawingCost> cost; // of whoever recorded it; may be null
 
@@ -74,6 +76,8 @@ private:
     bool isPrepared_ = false;
     int framesShown_ = 0;
     PixelBufferRef kept_;
+    const std::shared_ptr<PictureBudget> budget_ = PictureBudget::current();
+    std::optional<PictureBudget::Charge> charge_; // for what is kept
 };
 
 // A picture on any place.

@@ -5,7 +5,7 @@
 
 namespace vela {
 
-static thread_local std::shared_ptr<PictureBudget> current;
+static thread_local std::shared_ptr<PictureBudget> currentBudget;
 
 // Capped far above all limits, so that no sum overflows.
 static int64_t pixelsOf(QSize size) {
@@ -13,13 +13,18 @@ static int64_t pixelsOf(QSize size) {
 }
 
 PictureBudget::Scope::Scope(std::shared_ptr<PictureBudget> budget)
-    : outer_(std::exchange(current, std::move(budget))) {}
+    : outer_(std::exchange(currentBudget, std::move(budget))) {}
 
 PictureBudget::Scope::~Scope() {
-    current = std::move(outer_);
+    currentBudget = std::move(outer_);
 }
 
-PictureBudget::Charge::Charge(QSize size) : budget_(current), pixels_(pixelsOf(size)) {
+const std::shared_ptr<PictureBudget>& PictureBudget::current() {
+    return currentBudget;
+}
+
+PictureBudget::Charge::Charge(QSize size, std::shared_ptr<PictureBudget> budget)
+    : budget_(std::move(budget)), pixels_(pixelsOf(size)) {
     if (budget_) budget_->charged_ += pixels_;
 }
 
@@ -29,6 +34,10 @@ PictureBudget::Charge::~Charge() {
 
 void PictureBudget::setFrameSize(QSize size) {
     limit_ = std::max(leastPixels, 64 * pixelsOf(size));
+}
+
+bool PictureBudget::hasRoomFor(QSize size) const {
+    return charged_ + pixelsOf(size) <= limit_;
 }
 
 } // namespace vela

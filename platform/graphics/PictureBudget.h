@@ -21,10 +21,13 @@ public:
         std::shared_ptr<PictureBudget> outer_;
     };
 
-    // The charge for a picture of that size. Free outside of all scopes.
+    // Null outside of all scopes.
+    static const std::shared_ptr<PictureBudget>& current();
+
+    // The charge for a picture of that size. Free without a budget.
     class Charge {
     public:
-        explicit Charge(QSize size);
+        explicit Charge(QSize size, std::shared_ptr<PictureBudget> budget = current());
         ~Charge();
         Charge(const Charge&) = delete;
         bool isCovered() const { return !budget_ || !budget_->isExceeded(); }
@@ -37,6 +40,7 @@ public:
     // Room for 64 such frames, and never less than a gigabyte.
     void setFrameSize(QSize size);
     bool isExceeded() const { return charged_ > limit_; }
+    bool hasRoomFor(QSize size) const;
 
 private:
     static constexpr int64_t leastPixels = 1 << 28;

@@ -176,7 +176,7 @@ void Recording::prepare(const QRect& area) {
     for (auto& drawing : drawings_) {
         if (!drawing->area().intersects(area)) continue;
         prepareAndCharge(*drawing);
-        if (!drawing->standsStill() || (room -= pixelsOf(drawing->area())) < 0 || drawing->isKept()) continue;
+        if (!drawing->standsStill() || (room -= pixelsOf(drawing->area())) < 0 || !drawing->canKeep()) continue;
         const auto pixels = PixelBuffer::create(drawing->area().size());
         if (!pixels) continue;
         const PixelRows all{pixels->bytes(), pixels->bytesPerRow(), drawing->area()};

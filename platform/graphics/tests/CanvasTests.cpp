@@ -340,6 +340,31 @@ TEST(Canvas, WhatStandsStillLooksAsIfItWereDrawnAnew) {
     }
 }
 
+TEST(Canvas, WhatIsKeptIsChargedToWhoeverDrewItAndNeverExceedsTheBudget) {
+    const auto budget = std::make_shared<PictureBudget>();
+    const QSize all(32768, 8192);
+    const auto stillShape = [&] {
+        const QVariant mark = makeSpareMark();
+        for (int frame = 0; frame < 14; ++frame) {
+            const auto draw = [&](Canvas& canvas) {
+                canvas.drawImage(sample({320, 180}, frame));
+                const PictureBudget::Scope scope(budget);
+                canvas.fill(circle({50, 30, 100, 50}), Qt::red);
+            };
+            drawnOnSpare({320, 180}, draw, mark);
+        }
+        return mark;
+    };
+    ASSERT_TRUE(budget->hasRoomFor(all));
+    QVariant shown = stillShape();
+    EXPECT_FALSE(budget->hasRoomFor(all));
+    shown.clear();
+    EXPECT_TRUE(budget->hasRoomFor(all));
+    const PictureBudget::Charge others(all, budget);
+    shown = stillShape();
+    EXPECT_FALSE(budget->isExceeded());
+}
+
 TEST(Canvas, IsNotDrawnAgainWhileNothingChanges) {
     const Image logo = sample({40, 30}, 2, true), other = sample({40, 30}, 2, true);
     struct Look {
