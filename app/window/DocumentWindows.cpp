@@ -14,6 +14,7 @@
 #include "app/window/previews/StoredFrames.h"
 #include "app/window/toolbar/DocumentToolbar.h"
 #include "libs/networking/NMWebsnippetFeed.h"
+#include "libs/networking/WebAddresses.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
@@ -166,7 +167,7 @@ void DocumentWindows::toggleMonitor(Monitor monitor) {
 }
 
 void DocumentWindows::updateVelaCastNewsBadge() {
-    if (!UserDefaults::standard().boolValue("HYUserDefaultsDisplayVelacastNewsBadge")) return;
+    if (!hasMakersServers() || !UserDefaults::standard().boolValue("HYUserDefaultsDisplayVelacastNewsBadge")) return;
     auto& feed = NMWebsnippetFeed_legacy::velaCastFeed();
     newsObservation_ = NotificationCenter::shared().observe(
         this, NMWebsnippetFeedDidChangeNotification, &feed, [this, &feed](Notification&) {

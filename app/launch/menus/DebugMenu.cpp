@@ -38,24 +38,9 @@ void throwException() {
     throw Exception("NSRangeException", "index 0 beyond bounds for empty list");
 }
 
-bool addSwitch(int place, const QString& title, const QString& action, const QString& setting) {
-    return addMenuEntry(
-        {"Debug", place, title, action},
-        [setting](const ActionSender&) {
-            UserDefaults::standard().setValue(setting, !UserDefaults::standard().boolValue(setting));
-        },
-        [setting](MenuItem& item) {
-            item.setState(UserDefaults::standard().boolValue(setting));
-            return true;
-        });
-}
-
 const bool entries = [] {
     addMenuEntry({"Debug", 10, "Process URL…", "manuallyProcessURL:"},
                  [](const ActionSender&) { manuallyProcessURL(); });
-    addSwitch(20, "Work Around Two Graphics Cards", "debugToggleDualGraphicsCardFix:", "HYDualGraphicsCardFix");
-    addSwitch(21, "Copy Frames of Captured Screens",
-              "debugToggleScreenCaptureSourceCopyBuffer:", "HYScreenCaptureSourceCopyBuffer");
     addMenuEntry({"Debug", 31, "Show YouTube Application Name", "reportYouTubeAppName:"}, [](const ActionSender&) {
         Alert alert(QStringLiteral("Used YouTube Application Name: %1").arg(resolveYouTubeAppName()), {});
         alert.style = Alert::Informational;

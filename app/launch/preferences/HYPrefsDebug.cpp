@@ -27,7 +27,6 @@ QString titleOfLevel(int level) {
 // The switches that the pane offers, in pairs of title and user default.
 const QList<std::pair<QString, QString>> switches{
     {"Features for debugging", "Debug"},
-    {"Copy frames of captured screens", "HYScreenCaptureSourceCopyBuffer"},
     {"Hide sensitive texts", "HYObfuscateSensitiveData"},
 };
 
