@@ -115,7 +115,7 @@ void reportLostMedia(const QStringList& names) {
         Alert alert("One or more media files couldn't be saved to the document bundle.",
                     "These files couldn't be saved to the document:\n\n" + names.join(", ") +
                         "\n\nPlease make a backup of the document, open it again and relocate the media file with the "
-                        "Replace option for each media source in the document that's missing.");
+                        "Relocate option for each media source in the document that's missing.");
         alert.style = Alert::Critical;
         alert.beginSheet(nullptr, [](int, bool) {});
     });
