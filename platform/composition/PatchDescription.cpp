@@ -191,7 +191,8 @@ void noteReaches(Description& group) {
         group.callsAddresses |= node->callsAddresses;
         const bool isUnknown = !node->picturePlaces.isEmpty() && isFed(group, i, reachOf(*node).input);
         for (const QString& place : isUnknown ? QStringList("") : node->picturePlaces)
-            if (!group.picturePlaces.contains(place)) group.picturePlaces.append(place);
+            if (!place.startsWith(u"data:") && !group.picturePlaces.contains(place)) // else it is here already
+                group.picturePlaces.append(place);
     }
 }
 

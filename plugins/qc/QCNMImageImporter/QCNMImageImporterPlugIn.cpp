@@ -101,7 +101,8 @@ private:
         isEnding_ = false;
         loadedLocation_ = location;
         const QUrl url(location);
-        const bool isFromWeb = url.scheme() == "http" || url.scheme() == "https", isData = url.scheme() == "data";
+        const bool isFromWeb = url.scheme() == "http" || url.scheme() == "https",
+                   isData = location.startsWith(u"data:");
         const bool isStrangers = isFromWeb || isData;
         const auto finish = [result = result_, request = result_->begin(),
                              isStrangers](const Result<QByteArray>& bytes) {

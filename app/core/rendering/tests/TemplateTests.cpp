@@ -232,12 +232,13 @@ TEST_F(Templates, PicturesOfAStrangersCompositionWaitForTheUser) {
     ASSERT_TRUE(elsewhere->templateForShow(show, "own", 1.0));
     EXPECT_TRUE(Reach::heldBackIn(*show).isEmpty()) << "it was saved here";
 
-    ASSERT_TRUE(loading("strangers", picture));
-    elsewhere->addCompositionTemplates(
-        {QVariantMap{{"compositionIdentifier", "strangers"}, {"version", 1.0}, {"filename", "strangers.qtz"}}},
-        folder.path(), show);
+    ASSERT_TRUE(loading("strangers", picture) && loading("drawn", "data:image/png;base64,iVBORw0KGgo="));
+    for (const char* name : {"strangers", "drawn"})
+        elsewhere->addCompositionTemplates(
+            {QVariantMap{{"compositionIdentifier", name}, {"version", 1.0}, {"filename", QString(name) + ".qtz"}}},
+            folder.path(), show);
     const QList<Reach> held = Reach::heldBackIn(*show);
-    EXPECT_EQ(held.size(), 1);
+    EXPECT_EQ(held.size(), 1) << "a picture that stands in its address comes from nowhere";
     const auto renderer = vela::make<HYProtocolRenderer>(elsewhere->templateForShow(show, "strangers", 1.0));
     const auto isLoaded = [&] {
         Canvas canvas({16, 9});
