@@ -1,11 +1,25 @@
 #include "platform/composition/CompositionRenderer.h"
 #include "platform/composition/PlugInHost.h"
 #include "platform/data/PropertyList.h"
+#include "platform/testing/Testing.h"
+#include "platform/threads/Log.h"
 
 #include <cmath>
+#include <cstdarg>
 #include <gtest/gtest.h>
+#include <syslog.h>
 
 using namespace vela;
+
+static std::atomic<int> linesInSystemLog;
+
+// Stands in for that of the system, and counts the lines of interpolations.
+extern "C" void syslog(int, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    linesInSystemLog += QByteArray(va_arg(arguments, const char*)).contains("Interpolation");
+    va_end(arguments);
+}
 
 namespace {
 
@@ -135,4 +149,17 @@ TEST_F(TimePlugIns, ItsOwnTimeWins) {
     text["state"] = QVariantMap{{"customInputPortStates", QVariantMap{{"_time", QVariantMap{{"value", "soon"}}}}}};
     CompositionRenderer host(compositionWith(text, "outputValue"));
     EXPECT_FLOAT_EQ(float(valueAt(host, 0.9)), 0.9f);
+}
+
+// There is one for each patch and frame.
+TEST_F(TimePlugIns, LinesForTheSystemsLogAreWrittenOnlyWhenAskedFor) {
+    CompositionRenderer renderer(
+        compositionWith({{"class", "QCPlugInPatch"}, {"identifier", "QCNMInterpolationPlugIn"}}, "outputValue"));
+    const int before = linesInSystemLog;
+    valueAt(renderer, 0);
+    const int64_t level = std::exchange(sDomainLevel[LogCompositions], 3);
+    valueAt(renderer, 1);
+    sDomainLevel[LogCompositions] = level;
+    EXPECT_TRUE(vela::testing::spinUntil([&] { return linesInSystemLog > before; }));
+    EXPECT_EQ(linesInSystemLog, before + 1);
 }
