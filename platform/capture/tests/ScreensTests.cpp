@@ -112,6 +112,7 @@ struct OtherWindow {
 };
 
 TEST_F(X11ScreensTest, ShowsWhatLiesBehindOurWindowsWhateverMoves) {
+    QProcess::execute("xsetroot", {"-solid", "yellow"});
     const OtherWindow below("Below", "green", {100, 100, 600, 400});
     PlainWindow ours("Ours", Qt::red, {150, 150, 900, 500});
     const OtherWindow above("Above", "blue", {300, 250, 200, 150});
@@ -131,7 +132,7 @@ TEST_F(X11ScreensTest, ShowsWhatLiesBehindOurWindowsWhateverMoves) {
     const auto shows = [&](QPoint place, const QColor& color) {
         return received.await([&] { return received.shows(place, color); });
     };
-    EXPECT_TRUE(shows({600, 200}, Qt::green) && shows({400, 300}, Qt::blue) && shows({1000, 600}, Qt::black));
+    EXPECT_TRUE(shows({600, 200}, Qt::green) && shows({400, 300}, Qt::blue) && shows({1000, 600}, Qt::yellow));
     EXPECT_TRUE(whole.await([&] { return whole.shows({600, 200}, Qt::red) && whole.shows({400, 300}, Qt::blue); }));
 
     QWidget menu(&ours, Qt::Popup);
@@ -141,7 +142,7 @@ TEST_F(X11ScreensTest, ShowsWhatLiesBehindOurWindowsWhateverMoves) {
     ours.move(50, 60);
     EXPECT_TRUE(whole.await([&] { return whole.shows({400, 300}, Qt::red); }));
     User::act({"search", "--name", "Below", "windowmove", "500", "300"});
-    EXPECT_TRUE(shows({1000, 600}, Qt::green) && shows({200, 200}, Qt::black) && shows({400, 300}, Qt::blue));
+    EXPECT_TRUE(shows({1000, 600}, Qt::green) && shows({200, 200}, Qt::yellow) && shows({400, 300}, Qt::blue));
     EXPECT_EQ(pixelsOfOurs, 0);
 }
 

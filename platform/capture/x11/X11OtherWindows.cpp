@@ -70,15 +70,13 @@ bool X11OtherWindows::isOwn(xcb_window_t window, const std::vector<uint32_t>& cl
 }
 
 // From front to back.
-std::vector<X11OtherWindows::Window> X11OtherWindows::shownWindows() const {
+std::vector<X11OtherWindows::Window> X11OtherWindows::shownWindows(bool isComposited) const {
     const auto tree = x_.ask(xcb_query_tree_reply, xcb_query_tree, x_.root());
     if (!tree) return {};
     const xcb_window_t* children = xcb_query_tree_children(tree.get());
     const std::vector all(children, children + tree->children_len);
     const auto states = x_.askEach(xcb_get_window_attributes_reply, xcb_get_window_attributes, all);
     const auto places = x_.askEach(xcb_get_geometry_reply, xcb_get_geometry, all);
-    const auto compositor = x_.ask(xcb_get_selection_owner_reply, xcb_get_selection_owner, compositor_);
-    const bool isComposited = compositor && compositor->owner;
     std::vector<Window> shown;
     for (size_t at = all.size(); at--;) {
         if (!states[at] || !places[at] || states[at]->map_state != XCB_MAP_STATE_VIEWABLE) continue;
@@ -103,11 +101,14 @@ std::vector<xcb_window_t> X11OtherWindows::look(const QRect& area) {
     if (area.size() != area_.size()) resize(area.size());
     area_ = area;
     bare_ = area;
-    ground_ = x_.numbers(x_.root(), groundName_).value(0);
     windows_.clear();
     isSettling_ = false;
 
-    const auto shown = shownWindows();
+    const auto compositor = x_.ask(xcb_get_selection_owner_reply, xcb_get_selection_owner, compositor_);
+    const bool isComposited = compositor && compositor->owner;
+    if (!isComposited && !rootsOwn_) rootsOwn_ = rootsBackground();
+    ground_ = x_.numbers(x_.root(), groundName_).value(0, rootsOwn_);
+    const auto shown = shownWindows(isComposited);
     const auto clients = ownClients();
     const auto known = std::exchange(known_, {});
     const QRegion ownBefore = std::exchange(own_, {});
@@ -145,6 +146,24 @@ std::vector<xcb_window_t> X11OtherWindows::look(const QRect& area) {
     return seen;
 }
 
+// Taken over by a window that is there for no longer than that, and is never drawn onto the screen.
+xcb_pixmap_t X11OtherWindows::rootsBackground() const {
+    const auto root = x_.ask(xcb_get_geometry_reply, xcb_get_geometry, x_.root());
+    if (!root) return XCB_NONE;
+    const xcb_window_t window = xcb_generate_id(x_);
+    const uint32_t look[] = {XCB_BACK_PIXMAP_PARENT_RELATIVE, true}, below = XCB_STACK_MODE_BELOW;
+    xcb_create_window(x_, XCB_COPY_FROM_PARENT, window, x_.root(), 0, 0, root->width, root->height, 0,
+                      XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT,
+                      XCB_CW_BACK_PIXMAP | XCB_CW_OVERRIDE_REDIRECT, look);
+    xcb_composite_redirect_window(x_, window, XCB_COMPOSITE_REDIRECT_MANUAL);
+    xcb_configure_window(x_, window, XCB_CONFIG_WINDOW_STACK_MODE, &below);
+    xcb_map_window(x_, window);
+    const xcb_pixmap_t pixmap = xcb_generate_id(x_);
+    xcb_composite_name_window_pixmap(x_, window, pixmap);
+    xcb_destroy_window(x_, window);
+    return pixmap;
+}
+
 void X11OtherWindows::resize(QSize size) {
     if (pixmap_) {
         xcb_render_free_picture(x_, picture_);
@@ -158,7 +177,6 @@ void X11OtherWindows::resize(QSize size) {
 
 xcb_drawable_t X11OtherWindows::draw() {
     if (!bare_.isEmpty()) {
-        // The picture that whoever set it has left for others to read; else black.
         const xcb_rectangle_t all{0, 0, uint16_t(area_.width()), uint16_t(area_.height())};
         xcb_render_set_picture_clip_rectangles(x_, picture_, 0, 0, 1, &all);
         xcb_render_fill_rectangles(x_, XCB_RENDER_PICT_OP_SRC, picture_, {0, 0, 0, 0xffff}, 1, &all);

@@ -43,7 +43,8 @@ private:
     };
     std::vector<uint32_t> ownClients() const;
     bool isOwn(xcb_window_t window, const std::vector<uint32_t>& clients) const;
-    std::vector<Window> shownWindows() const;
+    std::vector<Window> shownWindows(bool isComposited) const;
+    xcb_pixmap_t rootsBackground() const;
     void resize(QSize size);
     void paint(xcb_drawable_t from, const Window& window);
 
@@ -57,7 +58,9 @@ private:
     QRect area_;
     std::vector<Window> windows_; // seen in the area, from front to back
     QRegion bare_;                // where none of them is
-    xcb_pixmap_t ground_ = XCB_NONE;
+    // The picture that its program has left for others to read, else what the root itself has; black under a
+    // compositor.
+    xcb_pixmap_t ground_ = XCB_NONE, rootsOwn_ = XCB_NONE;
     xcb_pixmap_t pixmap_ = XCB_NONE;
     xcb_render_picture_t picture_ = XCB_NONE;
 };
