@@ -34,19 +34,36 @@ void NMMMetadataListener::setup() {
     metadata_.channels = 2;
     metadata_.progressive = true;
 
-    if (const auto show = HYDocumentController::sharedDocumentController().documents().value(0)) {
-        const Ref<HYShowSettings> settings = show->showController->showSettings;
-        metadata_.sessionName = show->showController->showMetadata->displayShowTitle();
+    const auto& documents = HYDocumentController::sharedDocumentController().documents;
+    documentsToken_ = documents.observe(this, [this](const Change&) { describeFirstShow(); });
+    describeFirstShow();
+}
+
+void NMMMetadataListener::describeFirstShow() {
+    const auto show = HYDocumentController::sharedDocumentController().documents().value(0);
+    if (!show || show == described_.lock()) return;
+    described_ = show;
+    const Ref<HYShowSettings> settings = show->showController->showSettings;
+    const Ref<HYShowMetadata> title = show->showController->showMetadata;
+    {
+        std::lock_guard lock(mutex_);
+        metadata_.sessionName = title->displayShowTitle();
         metadata_.width = settings->width;
         metadata_.height = settings->height;
         metadata_.frameRate = framesPerSecond(settings->frameRate);
         metadata_.channels = settings->channelCount;
         metadata_.sampleRate = settings->audioSampleRate;
     }
+    const auto follow = [this](const QString& name, const Object* sender) {
+        return NotificationCenter::shared().observe(this, name, sender,
+                                                    [this](Notification& notice) { update(notice.userInfo); });
+    };
+    tokens_.clear();
+    tokens_.push_back(follow(HYShowMetadataTitleDidChangeNotification, title.get()));
     for (const QString& name : {HYDocumentVideoSizeDidChangeNotification, HYDocumentFrameRateDidChangeNotification,
-                                HYDocumentSampleRateDidChangeNotification, HYShowMetadataTitleDidChangeNotification})
-        tokens_.push_back(NotificationCenter::shared().observe(
-            this, name, nullptr, [this](Notification& notice) { update(notice.userInfo); }));
+                                HYDocumentSampleRateDidChangeNotification})
+        tokens_.push_back(follow(name, show.get()));
+    update({});
 }
 
 NMMMetadata NMMMetadataListener::metadata() const {

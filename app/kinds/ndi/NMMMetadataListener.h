@@ -7,6 +7,7 @@
 
 namespace vela {
 
+class HYDocument;
 class NMMMetadataListener;
 
 // How the application describes itself to NDI peers. What is null or 0 is not known.
@@ -19,7 +20,8 @@ public:
     virtual void metadataListenerUpdatedMetadata(NMMMetadataListener& listener, const NMMMetadata& metadata) = 0;
 };
 
-// Keeps that description in step with the show that was changed last. Safe from any thread.
+// Keeps that description in step with the show that is open longest: what is opened beside it, renamed and closed is no
+// news for peers. Safe from any thread.
 class NMMMetadataListener : public Object {
 public:
     static NMMMetadataListener& sharedListener();
@@ -31,12 +33,15 @@ protected:
     void setup() override;
 
 private:
+    void describeFirstShow();
     void update(const QVariantMap& userInfo);
 
     mutable std::mutex mutex_;
     NMMMetadata metadata_;
     Weak<NMMMetadataListenerDelegate> delegate_;
-    std::vector<Token> tokens_;
+    Weak<HYDocument> described_;
+    Token documentsToken_;
+    std::vector<Token> tokens_; // of that show's changes
 };
 
 struct NMMMetadataConverter {

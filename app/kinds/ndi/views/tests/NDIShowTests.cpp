@@ -413,6 +413,23 @@ TEST_F(NDIShows, ACameraOfWhichAShowHadThePreviewComesInFullToTheNext) {
     EXPECT_TRUE(eventually([&] { return !camera->lowBandwidth(); }));
 }
 
+TEST_F(NDIShows, ACameraHearsOfNoShowBesideTheFirst) {
+    const auto sender = runtime->makeSender("Camera", {});
+    const auto camera = discover("Camera");
+    const auto hearsOf = [&](const QString& name) { return camera->source->metadata()->sessionName == name; };
+    show->showController->showMetadata->title = "Tonight";
+    EXPECT_TRUE(eventually([&] { return hearsOf("Tonight"); }));
+    const auto other = blank();
+    other->showController->showMetadata->title = "Last week";
+    other->showController->showSettings->width = 640;
+    endTurn();
+    EXPECT_TRUE(hearsOf("Tonight"));
+    EXPECT_EQ(camera->source->metadata()->width, 320u);
+    show->close();
+    EXPECT_TRUE(eventually([&] { return hearsOf("Last week"); }));
+    EXPECT_EQ(camera->source->metadata()->width, 640u);
+}
+
 TEST_F(NDIShows, NoTwoOutputsSendUnderOneName) {
     const auto second = std::static_pointer_cast<Output>(show->outputDestinationManager->addOutputDestination(kind()));
     EXPECT_NE(second->title(), output->title());
