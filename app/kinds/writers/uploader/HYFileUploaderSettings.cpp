@@ -278,8 +278,9 @@ QVariantMap HYFileUploaderSettings::apiRepresentation() const {
 }
 
 void HYFileUploaderSettings::updateWithApiRepresentation(const QVariantMap& attributes) {
-    if (const auto identifier = stringValue(attributes["uploadService"]))
-        updateUploadServiceWithServiceIdentifier(*identifier);
+    if (const auto name = stringValue(attributes["uploadService"])) // also a short one, such as "localFolder"
+        updateUploadServiceWithServiceIdentifier(
+            name->contains(u'.') ? *name : QStringLiteral("com.nemba.fileuploaderservice.") + name->toLower());
     const auto values = mapValue(attributes["serviceSettings"]);
     if (const auto service = uploadService(); service && values) service->updateWithApiRepresentation(*values);
 }

@@ -211,6 +211,20 @@ TEST_F(Uploader, SaysWhyTheServerRefused) {
             << output;
 }
 
+TEST_F(Uploader, RemoteControlChoosesAServiceByEitherOfItsNames) {
+    QVariantList descriptions;
+    settings->addOutputDestinationSettingsParameterDescriptions(descriptions);
+    const QString offered = descriptions[0].toMap()["description"].toString();
+    for (const QString name : {"sftp", "scp", "rsync", "localFolder", "vimeo"}) {
+        EXPECT_TRUE(offered.contains(name));
+        const QString identifier = "com.nemba.fileuploaderservice." + name.toLower();
+        for (const QString& each : {name, identifier}) {
+            settings->updateWithApiRepresentation({{"uploadService", each}});
+            EXPECT_EQ(settings->apiRepresentation()["uploadService"], identifier) << qPrintable(each);
+        }
+    }
+}
+
 TEST_F(Uploader, SendsToTheVideoHostAndKeepsThePasswordOutOfTheShow) {
     const auto account = signIn(vimeo);
     const auto service = choose<Vimeo>(account->uuidString());
