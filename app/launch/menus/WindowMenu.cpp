@@ -1,4 +1,8 @@
+#include "app/base/shell/LaunchSteps.h"
 #include "app/base/shell/MenuEntries.h"
+#include "app/base/uikit/controls/menus/HYMenu.h"
+#include "app/core/document/HYDocumentController.h"
+#include "app/launch/HYAppDelegate.h"
 #include "libs/networking/NMOnlineDefaults.h"
 #include "platform/ui/Menu.h"
 
@@ -8,6 +12,23 @@
 namespace vela {
 
 namespace {
+
+// The open shows stand below the rest. That in which the user works is checked.
+void listShows() {
+    Menu* const windows = HYAppDelegate::shared()->mainMenu().itemWithTitle("Window")->submenu();
+    windows->setNeedsUpdate([above = windows->addSeparator()](Menu& menu) {
+        const QList<QAction*> all = menu.actions();
+        qDeleteAll(all.mid(all.indexOf(above) + 1));
+        const auto& controller = HYDocumentController::sharedDocumentController();
+        for (const auto& show : controller.documents()) {
+            MenuItem* item = menu.addItem(show->displayName());
+            item->setState(show == controller.currentDocument());
+            item->setHandler([show = weakOf(show.get())](MenuItem&) {
+                if (const auto open = show.lock()) open->showWindows();
+            });
+        }
+    });
+}
 
 const bool entries = [] {
     addMenuEntry(
@@ -22,7 +43,7 @@ const bool entries = [] {
              {"Window", 31, "Join Zoom Meeting…", "showZoomMeetingLogin:"},
          })
         addMenuEntry(entry);
-    return true;
+    return LaunchSteps::provide("DocumentController", listShows);
 }();
 
 } // namespace

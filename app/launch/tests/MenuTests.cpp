@@ -2,6 +2,7 @@
 #include "app/base/shell/MenuEntries.h"
 #include "app/base/shell/Openers.h"
 #include "app/base/uikit/controls/menus/HYMenu.h"
+#include "app/core/document/HYDocumentController.h"
 #include "app/launch/HYAppDelegate.h"
 #include "app/launch/services/EnvironmentChecks.h"
 #include "app/launch/services/NMSoftwareUpdateController.h"
@@ -66,6 +67,28 @@ TEST_F(Menus, StandInTheirOrder) {
     EXPECT_TRUE(extras->actions()[1]->isSeparator());
     EXPECT_EQ(extras->items()[1]->submenu()->items()[0]->title(), "Two");
     EXPECT_EQ(extras->items()[2]->title(), "Three");
+}
+
+TEST_F(Menus, TheWindowMenuListsTheOpenShows) {
+    auto& controller = HYDocumentController::sharedDocumentController();
+    Menu& windows = *menu().itemWithTitle("Window")->submenu();
+    const auto listed = [&] {
+        windows.update();
+        QStringList listed;
+        const auto actions = windows.actions();
+        for (auto each = actions.rbegin(); each != actions.rend() && !(*each)->isSeparator(); ++each)
+            listed.prepend(((*each)->isChecked() ? "✓ " : "") + qobject_cast<MenuItem*>(*each)->title());
+        return listed;
+    };
+    const auto morning = make<HYDocument>(), evening = make<HYDocument>();
+    morning->fileURL = QUrl::fromLocalFile("/Morning & Noon.hyshow");
+    evening->fileURL = QUrl::fromLocalFile("/Evening.hyshow");
+    for (const auto& show : {morning, evening}) controller.addDocument(show);
+    EXPECT_EQ(listed(), QStringList({"Morning & Noon", "✓ Evening"}));
+    evening->close();
+    EXPECT_EQ(listed(), QStringList("✓ Morning & Noon"));
+    morning->close();
+    EXPECT_EQ(listed(), QStringList());
 }
 
 TEST_F(Menus, TextFieldsAnswerTheEditMenu) {
