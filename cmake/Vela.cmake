@@ -135,7 +135,7 @@ function(vela_sources result)
     endforeach()
     if(NOT sources) # only headers
         set(sources ${CMAKE_CURRENT_BINARY_DIR}/empty.cpp)
-        file(TOUCH ${sources})
+        file(CONFIGURE OUTPUT ${sources} CONTENT "")
     endif()
     set(${result} ${sources} PARENT_SCOPE)
 endfunction()
