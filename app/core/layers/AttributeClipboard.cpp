@@ -15,6 +15,9 @@
 
 namespace vela {
 
+// Beside the text, which any page or program may write: with files it could name all that the user has.
+static const QString filesType = QStringLiteral("com.nemba.marbeck.attributeFiles");
+
 static QVariantMap entriesFor(const std::optional<QStringList>& inputKeys, const QVariant& dictionary) {
     QVariantMap entries = dictionary.toMap();
     if (inputKeys) entries.removeIf([&](QVariantMap::iterator entry) { return !inputKeys->contains(entry.key()); });
@@ -28,11 +31,13 @@ void copyAttributesToPasteboard(const HYVideoLayerSetting& setting, const std::o
                        {"inputValues", withoutSecretInputs(entriesFor(inputKeys, stored["inputValues"]))},
                        {"sources", entriesFor(inputKeys, stored["inputValuesOfSources"])}};
     const QVariantMap files = entriesFor(inputKeys, stored["inputValuesOfFileReferences"]);
-    if (!files.isEmpty()) record.insert({{"files", files}, {inputFilesKey, filesForPasteboard(setting)}});
+    if (!files.isEmpty()) record["files"] = files;
     if (!groupName.isEmpty()) record["attributesGroup"] = groupName;
     const auto text = writePropertyList(record, PropertyListFormat::Xml);
     if (!text) return beep();
-    copyToClipboard(QString::fromUtf8(*text));
+    DragItem item{{"text", QString::fromUtf8(*text)}};
+    if (!files.isEmpty()) item[filesType] = filesForPasteboard(setting);
+    copyToClipboard(QList<DragItem>{item});
 }
 
 // Empty unless the clipboard has attributes for this kind of layer.
@@ -63,10 +68,11 @@ void pasteAttributesFromPastboard(HYVideoLayerSetting& setting, const std::optio
         return role == InputRole::Named || role == InputRole::Fed || !setting.inputKeys().contains(entry.key());
     });
     const QVariantMap sources = entriesFor(inputKeys, record["sources"]), files = record["files"].toMap();
-    DocumentSources(*show).addFileReferencesFromPropertyListArray(record[inputFilesKey].toList());
-    for (const QString& key : setting.ports().fileReferenceInputKeys) // the path alone would not be saved
-        if (values.take(key).isValid())
-            setting.setInput({.file = show->fileRepository->fileReferenceForIdentifier(files[key].toString())}, key);
+    DocumentSources(*show).addFileReferencesFromPropertyListArray(clipboardItems().value(0)[filesType].toList());
+    for (const QString& key : setting.ports().fileReferenceInputKeys) { // the path alone would not be saved
+        const auto file = show->fileRepository->fileReferenceForIdentifier(files[key].toString());
+        if (values.take(key).isValid() && (file || !files.contains(key))) setting.setInput({.file = file}, key);
+    }
     const QList<Reach> callsBefore = setting.calls();
     for (const Reach& call : setting.callsIn(values)) // another show may have brought them along
         if (!callsBefore.contains(call)) call.wasRead(show);

@@ -6,6 +6,8 @@
 #include "app/core/sources/templates/HYAnimationTemplateRepository.h"
 #include "platform/composition/PlugInHost.h"
 #include "platform/data/Bundle.h"
+#include "platform/data/PropertyList.h"
+#include "platform/ui/Desktop.h"
 
 namespace vela::testing {
 
@@ -246,6 +248,25 @@ TEST_F(Variants, PastedAttributesLeaveTheVariantItsIdentity) {
     EXPECT_EQ(to->valueForInputKey("hyIn_RuntimeIdentifier"), to->identifier());
     EXPECT_FALSE(to->valueForInputKey(comment).isValid());
     EXPECT_EQ(to->fileReferenceForInputKey(list), file) << "with the path alone it would not be saved";
+}
+
+TEST_F(Variants, ATextThatLooksLikeAttributesBringsNoFiles) {
+    const QString list = "list_TypeFilePath";
+    const Setting setting = addLayer(1, {{list, "string", {}, ""}})->editSetting();
+    const QVariantMap file{{"identifier", "secret"},
+                           {"filename", "hostname"},
+                           {"originalURL", "file:///etc/hostname"},
+                           {"referenceMode", 1},
+                           {"wasChosenHere", true}};
+    const QVariantMap record{{"compositionIdentifier", setting->compositionIdentifier()},
+                             {"inputValues", QVariantMap{{"x", 1.0}, {list, "/etc/hostname"}}},
+                             {"files", QVariantMap{{list, "secret"}}},
+                             {"inputFileReferencesDehydrated", QVariantList{file}}};
+    copyToClipboard(QString::fromUtf8(*writePropertyList(record, PropertyListFormat::Xml))); // as any page may
+    pasteAttributesFromPastboard(*setting);
+    EXPECT_EQ(setting->valueForInputKey("x"), 1);
+    EXPECT_EQ(setting->valueForInputKey(list), "");
+    EXPECT_FALSE(show->fileRepository->fileReferenceForIdentifier("secret"));
 }
 
 TEST_F(Variants, BeginWithTheFirstSoundThatAHandBrings) {
