@@ -18,6 +18,7 @@
 #include "platform/threads/Log.h"
 #include "platform/threads/ThreadChecks.h"
 
+#include <QFileInfo>
 #include <QScopedValueRollback>
 
 namespace vela {
@@ -48,6 +49,12 @@ QStringList typesOfMediaFiles() {
     for (const QString& family : HYPlaylistSource::supportedUTITypesInPlaylist())
         for (const QString& extension : extensionsOfType(family)) types.append(typeIdentifierForExtension(extension));
     return types;
+}
+
+// By its name, as a player looks at it.
+bool isNamedLikeMedia(const QUrl& file) {
+    static const QStringList types = typesOfMediaFiles();
+    return types.contains(typeIdentifierForExtension(QFileInfo(file.path()).suffix()));
 }
 
 // The tracks of a file that is no playlist: a single one without a record.
@@ -139,17 +146,19 @@ void HYPlaylistSource::cleanup() {
 
 // ---- The list
 
-// What a list of a stored show names may be any file of the user, which is played, but never copied into the show.
+// What a list names may be any file of the user. That of a stored show brings none into the show, and one that was sent
+// to the user only media: a key or a letter would go wherever the show goes.
 PlaylistItems HYPlaylistSource::itemsForTracks(const QUrl& url, const QVariantList& tracks, bool wereChosenHere) const {
     const auto owner = show();
     PlaylistItems items;
     if (!owner || !owner->fileRepository) return items;
     for (const QVariant& entry : tracks) {
         const QVariantMap track = entry.toMap();
+        const QUrl named = track[HYPlaylistParserTrackURL].toUrl();
+        const bool isChosen = wereChosenHere && (named.isEmpty() || isNamedLikeMedia(named));
         const auto file = owner->fileRepository->addFileReferenceWithFileURL(
-            track.value(HYPlaylistParserTrackURL, url).toUrl(),
-            wereChosenHere ? referenceMode() : HYFileReferenceModeAbsolutePath);
-        file->wasChosenHere = wereChosenHere;
+            named.isEmpty() ? url : named, isChosen ? referenceMode() : HYFileReferenceModeAbsolutePath);
+        file->wasChosenHere = isChosen;
         items.append(HYPlaylistItem::withFileReference(file, track));
     }
     return items;

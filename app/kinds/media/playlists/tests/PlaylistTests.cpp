@@ -216,6 +216,15 @@ TEST_F(Playlist, AListOnASlowDiskIsReadAlsoAfterUndoOrInAShowThatWasSavedBefore)
     opened->cleanup();
 }
 
+TEST_F(Playlist, AListBringsOnlyMediaIntoTheShow) {
+    source->referenceMode = HYFileReferenceModeCopiedIntoDocument;
+    add({write("list.m3u", film(16) + "\n" + write("id_rsa", "private") + '\n')});
+    ASSERT_EQ(titles(*source), "16,id_rsa");
+    const auto modeOf = [&](int item) { return source->playlist.at(item)->fileReference()->referenceMode(); };
+    EXPECT_EQ(modeOf(0), HYFileReferenceModeCopiedIntoDocument);
+    EXPECT_EQ(modeOf(1), HYFileReferenceModeAbsolutePath) << "who sent the list may get the show";
+}
+
 TEST_F(Playlist, AFolderGivesItsMediaAndIsNotCopied) {
     QFile::copy(film(16), folder.filePath("film.mov"));
     write("notes.txt", "none");
