@@ -4,6 +4,8 @@
 #include "platform/composition/PatchRegistry.h"
 #include "platform/data/Values.h"
 
+#include <utility>
+
 namespace vela {
 
 using Description = PatchDescription;
@@ -196,6 +198,20 @@ void noteReaches(Description& group) {
     }
 }
 
+// A patch may pass on to any output what comes into any input.
+void notePicturePlaceInputs(Description& group) {
+    std::vector<bool> leadsThere(group.nodes.size());
+    const auto leads = [&](int node, const QString& input) {
+        return leadsThere[node] || (group.nodes[node] && group.nodes[node]->picturePlaceInputs.contains(input));
+    };
+    for (bool hasChanged = true; std::exchange(hasChanged, false);)
+        for (const auto& each : group.connections)
+            if (!leadsThere[each.sourceNode] && leads(each.destinationNode, each.destinationPort))
+                leadsThere[each.sourceNode] = hasChanged = true;
+    for (const auto& port : group.publishedInputs)
+        if (leads(port.node, port.port)) group.picturePlaceInputs.append(port.key);
+}
+
 } // namespace
 
 std::shared_ptr<const Description> Description::read(const QVariantMap& patch, int depth) {
@@ -212,8 +228,10 @@ std::shared_ptr<const Description> Description::read(const QVariantMap& patch, i
     description->isMacro = state.contains(QStringLiteral("nodes"));
     const PatchReach reach = reachOf(*description);
     description->callsAddresses = reach.kind == PatchReach::Calls;
-    if (reach.kind == PatchReach::Pictures)
+    if (reach.kind == PatchReach::Pictures) {
         description->picturePlaces = {description->inputValues.value(reach.input).toString()};
+        description->picturePlaceInputs = {reach.input};
+    }
     if (!description->isMacro) return description;
     if (depth > deepestNesting) {
         logComposition(QStringLiteral("Composition group \"%1\" lies too deep and stays empty").arg(description->name));
@@ -225,6 +243,7 @@ std::shared_ptr<const Description> Description::read(const QVariantMap& patch, i
     description->publishedInputs = reader.publishedPorts(state, "publishedInputPorts");
     description->publishedOutputs = reader.publishedPorts(state, "publishedOutputPorts");
     noteReaches(*description);
+    notePicturePlaceInputs(*description);
     return description;
 }
 

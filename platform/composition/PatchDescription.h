@@ -31,6 +31,8 @@ struct PatchDescription {
     // it loads pictures, with "" for one that is known only while it runs, and whether it calls addresses.
     QStringList picturePlaces;
     bool callsAddresses = false;
+    // Its inputs whose values may become such a place.
+    QStringList picturePlaceInputs;
 
     // Reads a patch dictionary with all that is inside. Circles and broken references are logged and left out.
     static std::shared_ptr<const PatchDescription> read(const QVariantMap& patch, int depth = 0);

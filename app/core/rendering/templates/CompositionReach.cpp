@@ -52,9 +52,9 @@ CompositionReach CompositionReach::of(HYCompositionTemplate& compositionTemplate
 QList<Reach> picturesNamedIn(const Ref<HYCompositionTemplate>& compositionTemplate, const QVariantMap& inputValues) {
     QList<Reach> found;
     const auto composition = compositionTemplate ? compositionTemplate->composition() : nullptr;
-    if (!composition || compositionTemplate->isFromDocument || !composition->rootPatch()->picturePlaces.contains(""))
-        return found;
-    for (const auto& [key, value] : inputValues.asKeyValueRange()) {
+    if (!composition || compositionTemplate->isFromDocument) return found;
+    for (const QString& key : composition->rootPatch()->picturePlaceInputs) {
+        const QVariant value = inputValues.value(key);
         const QVariant own = composition->attributes().value(key).toMap().value(PortAttributeDefaultValueKey);
         if (value == own || value == compositionTemplate->defaultValueForInputKey(key)) continue;
         for (const QString& line : stringValue(value).value_or(QString()).split('\n'))
@@ -65,11 +65,12 @@ QList<Reach> picturesNamedIn(const Ref<HYCompositionTemplate>& compositionTempla
 }
 
 bool arePicturesHeldBack(const HYRenderer& renderer) {
-    QVariantMap texts;
-    for (const QString& key : renderer.inputKeys())
-        if (renderer.portType(key) == PortTypeString) texts.insert(key, renderer.valueForInputKey(key));
+    QVariantMap places;
+    if (const auto composition = renderer.composition())
+        for (const QString& key : composition->rootPatch()->picturePlaceInputs)
+            places.insert(key, renderer.valueForInputKey(key));
     const ChangesFromElsewhere nobodysWord(false);
-    return std::ranges::any_of(picturesNamedIn(renderer.compositionTemplate(), texts), [](const Reach& picture) {
+    return std::ranges::any_of(picturesNamedIn(renderer.compositionTemplate(), places), [](const Reach& picture) {
         picture.wasEntered(); // by a hand or the composition, unless a show has brought it along
         return picture.isHeldBack();
     });

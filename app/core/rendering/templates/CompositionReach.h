@@ -16,8 +16,8 @@ struct CompositionReach {
     QList<Reach> all() const { return {pictures, clicks}; }
 };
 
-// The addresses in the values of an installed composition that loads pictures from wherever these say. Those that it
-// has by itself don't count.
+// The addresses in those values of an installed composition that say where it loads pictures from. Those that it has by
+// itself don't count.
 QList<Reach> picturesNamedIn(const Ref<HYCompositionTemplate>& compositionTemplate, const QVariantMap& inputValues);
 // Whether a show has brought along one of those that it has now, and the user has yet to allow it.
 bool arePicturesHeldBack(const HYRenderer& renderer);

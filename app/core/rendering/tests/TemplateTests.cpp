@@ -252,9 +252,17 @@ TEST_F(Templates, PicturesOfAStrangersCompositionWaitForTheUser) {
 TEST_F(Templates, PicturesThatAShowNamesForAnInstalledCompositionWaitForTheUser) {
     ASSERT_TRUE(PlugInHost::shared().load(Bundle::main().plugInsPath() + "/QCNMImageImporter.plugin"));
     const LocalServer server([](const auto&, auto& client) { client.answer(404); });
-    const QVariantMap importer{{"class", "QCPlugInPatch"}, {"identifier", "QCNMImageImporterPlugIn"}, {"key", "i"}};
-    const QVariantMap address{{"node", "i"}, {"port", "inputImageLocation"}, {"key", "Address"}};
-    const QVariantMap macro{{"nodes", QVariantList{importer}}, {"publishedInputPorts", QVariantList{address}}};
+    const QVariantMap importer{{"class", "QCPlugInPatch"}, {"identifier", "QCNMImageImporterPlugIn"}, {"key", "i"}},
+        passedOn{{"sourceNode", "h"},
+                 {"sourcePort", "value"},
+                 {"destinationNode", "i"},
+                 {"destinationPort", "inputImageLocation"}},
+        address{{"node", "h"}, {"port", "value"}, {"key", "Address"}},
+        title{{"node", "t"}, {"port", "string"}, {"key", "Title"}};
+    const QVariantMap macro{{"nodes", QVariantList{importer, QVariantMap{{"class", "Hold"}, {"key", "h"}},
+                                                   QVariantMap{{"class", "Text"}, {"key", "t"}}}},
+                            {"connections", QVariantList{passedOn}},
+                            {"publishedInputPorts", QVariantList{address, title}}};
     const QString path = folder.filePath("installed.qtz");
     ASSERT_TRUE(
         writePropertyListFile(path, QVariantMap{{"rootPatch", QVariantMap{{"class", "Macro"}, {"state", macro}}}}));
@@ -266,7 +274,7 @@ TEST_F(Templates, PicturesThatAShowNamesForAnInstalledCompositionWaitForTheUser)
     };
 
     const auto show = vela::make<Show>();
-    const QVariantMap stored{{"Address", server.url("/strangers")}};
+    const QVariantMap stored{{"Address", server.url("/strangers")}, {"Title", "https://a.test is only shown"}};
     const QList<Reach> named = picturesNamedIn(installed, stored);
     ASSERT_EQ(named.size(), 1);
     named[0].wasRead(show);
