@@ -6,6 +6,7 @@
 #include "app/core/layers/LayerStack.h"
 #include "app/core/layers/OrderedLists.h"
 #include "app/core/layers/templates/HYLayerTemplateRepository.h"
+#include "app/core/rendering/compositions/AccountInputs.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/rendering/templates/CompositionReach.h"
 #include "app/core/show/Show.h"
@@ -317,7 +318,9 @@ void HYVideoLayer::tellOfHeldBackCalls() const {
 }
 
 void HYVideoLayer::request(const Setting& setting, bool endsAtOnce) {
-    if (setting && (areCallsHeldBack(*setting, document()) || arePicturesHeldBack(*setting))) tellOfHeldBackCalls();
+    if (setting && (areCallsHeldBack(*setting, document()) || arePicturesHeldBack(*setting) ||
+                    AccountInputs::areHeldBack(*setting)))
+        tellOfHeldBackCalls();
     {
         std::lock_guard lock(requestMutex_);
         request_ = {setting, endsAtOnce};

@@ -2,6 +2,7 @@
 
 #include "app/core/rendering/compositions/HYProtocolRenderer.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/rendering/templates/CompositionReach.h"
 #include "app/core/rendering/templates/HYCompositionTemplate.h"
 #include "libs/accounts/protocols/ServiceAccount.h"
 #include "platform/data/Values.h"
@@ -45,7 +46,8 @@ OfferedAccount storedAs(const QVariantMap& entry) {
     return {};
 }
 
-// What came with a show may be a stranger's. It learns only of the account that was chosen for it on this machine.
+// What came with a show may be a stranger's. It gets the account that was chosen for it, once the user has allowed
+// that.
 bool mayBeGivenAccounts(const HYProtocolRenderer& renderer) {
     const auto& kind = renderer.compositionTemplate();
     return !kind || !kind->isFromDocument;
@@ -53,6 +55,17 @@ bool mayBeGivenAccounts(const HYProtocolRenderer& renderer) {
 
 std::optional<QString> allowedNames(const HYProtocolRenderer& renderer, const QString& inputKey) {
     return stringValue(renderer.attributes().value(HYCompositionParameterPrefixAccounts + inputKey));
+}
+
+bool isHeldBack(const HYProtocolRenderer& renderer, const OfferedAccount& named) {
+    const auto& kind = renderer.compositionTemplate();
+    return named.account && kind && !mayUseAccounts(*kind);
+}
+
+// Whose data the composition gets.
+OfferedAccount chosenFor(const HYProtocolRenderer& renderer, const QString& inputKey) {
+    const OfferedAccount named = withUUID(renderer.valueForInputKey(inputKey));
+    return isHeldBack(renderer, named) ? OfferedAccount() : named;
 }
 
 void give(HYProtocolRenderer& renderer, const Ref<ServiceAccount>& account, const QString& inputKey) {
@@ -86,13 +99,19 @@ static bool hasOtherData(const HYProtocolRenderer& renderer, const QString& inpu
 }
 
 bool hasNewData(const HYProtocolRenderer& renderer, const QString& inputKey) {
-    return hasOtherData(renderer, inputKey, withUUID(renderer.valueForInputKey(inputKey)));
+    return hasOtherData(renderer, inputKey, chosenFor(renderer, inputKey));
 }
 
 void updateAccountData(HYProtocolRenderer& renderer, const QString& inputKey) {
-    const OfferedAccount named = withUUID(renderer.valueForInputKey(inputKey));
+    const OfferedAccount named = chosenFor(renderer, inputKey);
     if (hasOtherData(renderer, inputKey, named))
         renderer.feedValue(named.account ? QVariant(named.data) : QVariant(), inputKey + HYProtocolSuffixData);
+}
+
+bool areHeldBack(const HYProtocolRenderer& renderer) {
+    return std::ranges::any_of(renderer.ports().accountInputKeys, [&](const QString& key) {
+        return isHeldBack(renderer, withUUID(renderer.valueForInputKey(key)));
+    });
 }
 
 void saveAccountDataTo(QVariantMap& dictionary, const HYProtocolRenderer& renderer) {

@@ -18,7 +18,8 @@ struct OfferedAccount {
 // with "Data" behind it gets all the rest. The UUID of an account that is not here stays, to be saved: the user's
 // secrets may only be locked. From any thread; nothing here waits for the accounts themselves.
 //
-// A composition that came with a show is given no account by itself: it could send the tokens anywhere.
+// A composition that came with a show is given no account by itself, and none at all before the user allows it: it
+// could show the tokens to everybody.
 namespace AccountInputs {
 
 // Whoever keeps the accounts tells of all of them at each change, in the user's order.
@@ -29,6 +30,8 @@ inline const QString didChangeNotification = QStringLiteral("HYOfferedAccountsDi
 
 // Whether the account that the input names has other data than the composition was given.
 bool hasNewData(const HYProtocolRenderer& renderer, const QString& inputKey);
+// Whether a chosen account waits for the user's word.
+bool areHeldBack(const HYProtocolRenderer& renderer);
 // Before a render: fills or empties the input's data.
 void updateAccountData(HYProtocolRenderer& renderer, const QString& inputKey);
 

@@ -13,14 +13,17 @@
 namespace vela {
 
 static CompositionReach readReach(HYCompositionTemplate& compositionTemplate) {
-    CompositionReach reach{Reach::harmless(), Reach::harmless()};
+    CompositionReach reach{Reach::harmless(), Reach::harmless(), Reach::harmless()};
     const auto composition = compositionTemplate.composition();
     if (!composition) return reach;
     const QStringList places = composition->rootPatch()->picturePlaces;
     const bool controlsSources = std::ranges::any_of(composition->outputKeys(), [](const QString& key) {
         return key.startsWith(HYProtocolOutputSourceControlPrefix);
     });
-    if (places.isEmpty() && !controlsSources) return reach;
+    const bool takesAccounts = std::ranges::any_of(composition->inputKeys(), [](const QString& key) {
+        return key.endsWith(HYProtocolSuffixTypeAccount + HYProtocolSuffixData);
+    });
+    if (places.isEmpty() && !controlsSources && !takesAccounts) return reach;
 
     const QVariantList content{compositionTemplate.rootValueForKey("rootPatch"),
                                compositionTemplate.rootValueForKey("inputParameters").toMap()};
@@ -36,6 +39,9 @@ static CompositionReach readReach(HYCompositionTemplate& compositionTemplate) {
     if (controlsSources && written.contains("mouseEvent"))
         reach.clicks = {QStringLiteral("Click in web pages, where you may be signed in, with the composition"),
                         QStringLiteral("\"%1\" (%2)").arg(name, QString::fromLatin1(digest))};
+    if (takesAccounts)
+        reach.accounts = {QStringLiteral("Sign in to your accounts with the composition"),
+                          QStringLiteral("\"%1\" (%2)").arg(name, QString::fromLatin1(digest))};
     return reach;
 }
 
@@ -80,6 +86,10 @@ bool mayClickInPages(HYCompositionTemplate& compositionTemplate) {
     if (!compositionTemplate.isFromDocument) return true;
     const Reach clicks = CompositionReach::of(compositionTemplate).clicks;
     return !clicks.isHarmless() && !clicks.isHeldBack();
+}
+
+bool mayUseAccounts(HYCompositionTemplate& compositionTemplate) {
+    return !compositionTemplate.isFromDocument || !CompositionReach::of(compositionTemplate).accounts.isHeldBack();
 }
 
 void compositionReachWasStored(HYCompositionTemplate& compositionTemplate) {

@@ -11,9 +11,10 @@ class HYRenderer;
 struct CompositionReach {
     Reach pictures; // those that it loads, from any file or address
     Reach clicks;   // in web pages, where the user may be signed in
+    Reach accounts; // those that are chosen for it, with their tokens: a show that was handed on names them, too
 
     static CompositionReach of(HYCompositionTemplate& compositionTemplate);
-    QList<Reach> all() const { return {pictures, clicks}; }
+    QList<Reach> all() const { return {pictures, clicks, accounts}; }
 };
 
 // The addresses in those values of an installed composition that say where it loads pictures from. Those that it has by
@@ -24,6 +25,7 @@ bool arePicturesHeldBack(const HYRenderer& renderer);
 
 // Installed compositions may. Another one may only if its content tells of clicks, so that the user was asked.
 bool mayClickInPages(HYCompositionTemplate& compositionTemplate);
+bool mayUseAccounts(HYCompositionTemplate& compositionTemplate);
 // A show is stored with it. What the user has installed here is remembered, for when it comes back with that show.
 void compositionReachWasStored(HYCompositionTemplate& compositionTemplate);
 

@@ -54,6 +54,8 @@ QStringList warningsAbout(HYCompositionTemplate& read, const HYCompositionReposi
         warnings += "It calls web addresses: it can send away what you type into it, and steer your shows.";
     if (!CompositionReach::of(read).clicks.isHarmless())
         warnings += "It clicks in web pages, where you may be signed in.";
+    if (!CompositionReach::of(read).accounts.isHarmless())
+        warnings += "It gets accounts of yours, with all that it takes to sign in there.";
     if (const QStringList& places = patch.picturePlaces; !places.isEmpty())
         warnings += "It loads pictures from " +
                     (places.contains("") ? QStringLiteral("any file or address") : places.join(", ")) + '.';

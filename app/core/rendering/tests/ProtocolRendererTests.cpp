@@ -4,7 +4,9 @@
 #include "app/core/rendering/compositions/HYProtocolRenderer.h"
 #include "app/core/rendering/compositions/InputLabels.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/rendering/templates/CompositionReach.h"
 #include "app/core/rendering/templates/HYCompositionTemplate.h"
+#include "app/core/show/Show.h"
 #include "libs/accounts/protocols/ServiceAccount.h"
 #include "platform/data/PropertyList.h"
 #include "platform/graphics/Canvas.h"
@@ -275,6 +277,34 @@ TEST(HYProtocolRenderer, FindsAStoredAccountByUUIDOrNameAndElseTakesTheFirstThat
         AccountInputs::saveAccountDataTo(stored, *renderer);
         EXPECT_EQ(stored[AccountInputs::storedKey].toMap()[key].toMap()["accountUUID"], saved) << uuid << name;
     }
+    AccountInputs::offer({});
+}
+
+// Whoever has got a show from the user knows which account that is.
+TEST(HYProtocolRenderer, ACompositionOfAShowGetsAnAccountOnceThatIsAllowed) {
+    const QString key = "user_TypeAccount";
+    const OfferedAccount ann{std::make_shared<TestAccount>(), "Twitch", "ann", {{"accountAccessToken", "hers"}}};
+    AccountInputs::offer({ann});
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("asks.qtz");
+    ASSERT_TRUE(writePropertyListFile(
+        path, compositionDictionary({{key, "string"}, {key + "Data", "structure", "data"}}, {{"name", "Asks"}})));
+    const auto kind = HYCompositionTemplate::withCompositionURL<HYCompositionTemplate>(QUrl::fromLocalFile(path));
+    kind->isFromDocument = true;
+    const auto show = make<Show>();
+    for (const Reach& reach : CompositionReach::of(*kind).all()) reach.wasRead(show);
+    const auto renderer = make<HYProtocolRenderer>(kind);
+    renderer->setInputValuesWithPropertyList({{key, ann.account->uuidString()}});
+    render(*renderer);
+    EXPECT_EQ(renderer->valueForOutputKey("data").toMap(), QVariantMap());
+    EXPECT_TRUE(AccountInputs::areHeldBack(*renderer));
+    const QList<Reach> held = Reach::heldBackIn(*show);
+    ASSERT_EQ(held.size(), 1);
+    EXPECT_TRUE(held[0].target.startsWith("\"Asks\"")) << held[0].target.toStdString();
+    Reach::allow(held);
+    EXPECT_TRUE(renderer->isDue(1, 0));
+    render(*renderer);
+    EXPECT_EQ(renderer->valueForOutputKey("data").toMap(), ann.data);
     AccountInputs::offer({});
 }
 
