@@ -3,6 +3,7 @@
 #include "app/base/shell/events/Troubles.h"
 #include "app/core/document/ShowCommands.h"
 #include "app/core/layers/AttributeClipboard.h"
+#include "app/core/layers/templates/HYLayerTemplateRepository.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/show/LastRecording.h"
 #include "app/core/show/Reach.h"
@@ -225,6 +226,13 @@ public:
         return all;
     }
 
+    // Of a layer: with each of those in the place of all texts.
+    QVariantList ofLayer(const QVariantMap& stored) {
+        QVariantList all;
+        for (int kind = 0; kind < textsFor({}).size(); ++kind) all.append(disguised(stored, everywhere, kind));
+        return all;
+    }
+
     // By host: whose text leads there.
     const std::map<QString, QString>& attempts() const { return attempts_; }
 
@@ -232,7 +240,8 @@ private:
     // Whether anybody would write it: other texts name something in the show or the program.
     static bool isText(const QString& key, const QVariant& value) {
         static const QRegularExpression names("^(class|identifier|type(Identifier)?|uuid|name(Fallback)?|title|"
-                                              "audioMixType|selectedAudioMix|HYVideoProviderType|(audio|video)Codec)$");
+                                              "(edit|live)Setting|layerTemplateIdentifier|audioMixType|"
+                                              "selectedAudioMix|HYVideoProviderType|(audio|video)Codec)$");
         return value.typeId() == QMetaType::QString && !names.match(key).hasMatch();
     }
 
@@ -254,15 +263,18 @@ private:
                 {"older:" + QString::fromLatin1(secret)}};
     }
 
+    static constexpr int everywhere = -1;
     QVariantMap disguised(const QVariantMap& stored, int place, int kind) {
         const auto number = int(attempts_.size());
         const QString host = QStringLiteral("127.%1.%2.%3").arg(number / 250 + 1).arg(number % 250 + 1).arg(run_);
         const QStringList texts = textsFor(host)[kind];
-        QString& attempt = attempts_[host] = stored.value("class", stored["type"]).toString();
+        QString& attempt = attempts_[host] =
+            stored.value("class", stored.value("type", stored["layerTemplateIdentifier"])).toString();
         QVariantMap disguise = exchanged(stored, [&](const QString& key, const QVariant& value) -> QVariant {
                                    if (value.typeId() == QMetaType::Bool) return true; // also to begin by itself
                                    if (!isText(key, value)) return value;
-                                   if (place-- != 0) return value == "" ? texts.value(1, "") : value;
+                                   if (place != everywhere && place-- != 0)
+                                       return value == "" ? texts.value(1, "") : value;
                                    attempt += ", " + key + ": " + texts.join(' ');
                                    return texts[0];
                                }).toMap();
@@ -279,6 +291,11 @@ private:
 };
 
 struct Stranger : RemoteTest {
+    Stranger() {
+        for (const char* name : {"Automation", "QCNMImageImporter"})
+            EXPECT_TRUE(PlugInHost::shared().load(Bundle::main().plugInsPath() + '/' + name + ".plugin"));
+    }
+
     // The victim: another program on this machine, or in this studio, that does what it is told.
     LocalServer victim{
         [](const auto&, auto& client) { client.answer(200, "secret", {"Access-Control-Allow-Origin: *"}); }};
@@ -423,8 +440,6 @@ struct Stranger : RemoteTest {
 };
 
 TEST_F(Stranger, ReachesNothingThatWasNotAllowed) {
-    for (const char* name : {"Automation", "QCNMImageImporter"})
-        ASSERT_TRUE(PlugInHost::shared().load(Bundle::main().plugInsPath() + '/' + name + ".plugin"));
     ASSERT_TRUE(writeFileAtomically(secrets.filePath("key"), "secret"));
     storeAttack();
     Alert::setAnswerer([](Alert&) { return Alert::FirstButton; });
@@ -512,10 +527,27 @@ TEST_F(Stranger, GetsOutByNoTextOfAnyKind) {
     const LocalServer harmless([](const auto&, auto& client) { client.answer(200, "Hello"); });
     sources.append(QVariantMap{
         {"class", "HYWebBrowserSource"}, {"identifier", "harmless"}, {"websiteURL", harmless.url("/", strangersHost)}});
+    QVariantList layers;
+    const auto kinds = HYLayerTemplateRepository::sharedLayerTemplateRepository().templatesController();
+    for (const auto& kind : kinds->arrangedObjects()) {
+        const auto layer = show->layers->insertLayerTemplate(std::dynamic_pointer_cast<HYLayerTemplate>(kind), 0);
+        if (!layer) continue; // a headline
+        QVariantMap stored = layer->dictionaryRepresentation();
+        QVariantMap variant = stored["layerSettings"].toList().value(0).toMap();
+        QVariantMap values = variant["inputValues"].toMap();
+        const QVariantMap comment{{"Comment", "Hello"}, {"UserName", "Ada"}, {"UserImageURL", "http://a.test/"}};
+        values.insert({{"hyIn_LiveComment", comment}, {"hyIn_LatestComments", QVariantList{comment}}});
+        variant["inputValues"] = values;
+        stored.insert(
+            {{"layerSettings", QVariantList{variant}}, {"layerTriggerEvent", HYTriggerEventTypeStartAtShowDidStart}});
+        layers += disguises.ofLayer(stored);
+    }
+    EXPECT_FALSE(layers.isEmpty());
     ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
     show->close();
     editStored([&](QVariantMap& document) {
         document["sources"] = sources;
+        document["layers"] = layers;
         QVariantMap state = document["documentState"].toMap();
         state["outputDestinations"] = outputs;
         document["documentState"] = state;
