@@ -1,8 +1,8 @@
 #include "platform/graphics/QuickScaling.h"
 
-#include "platform/frames/PixelConversion.h"
 #include "platform/frames/Vectorized.h"
 #include "platform/graphics/Canvas.h"
+#include "platform/graphics/Sampler.h"
 
 namespace vela {
 
@@ -44,7 +44,7 @@ PixelBufferRef quicklyScaled(const PixelBufferRef& picture, QSize size) {
     PixelBufferRef near = picture;
     const bool isVideo = near && (near->format() == PixelFormat::NV12 || near->format() == PixelFormat::UYVY);
     if (isVideo && isTwiceAsLarge(near))
-        near = halfSizedPixels(*near);
+        near = reduced(near, 1, 1); // which all share who show it
     else if (near && near->format() != PixelFormat::BGRX)
         near = PixelBuffer::bgra(near);
     while (near && isTwiceAsLarge(near)) near = halved(*near);

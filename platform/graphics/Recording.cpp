@@ -57,14 +57,14 @@ QRect evenlyAround(const QRect& area) {
     return {left, top, ((area.right() + 2) & ~1) - left, ((area.bottom() + 2) & ~1) - top};
 }
 
-void copyVideo(const PixelBuffer& from, PixelBuffer& to, const QRect& band) {
+void copyVideo(const PixelBuffer& from, PixelBuffer& to, const QRect& part) {
     for (int i = 0; i < from.planeCount(); ++i) {
         const auto &source = from.plane(i), &target = to.plane(i);
-        const int end = i == 0 ? band.bottom() + 1 : (band.bottom() + 2) / 2;
-        const size_t length = size_t(i == 0 ? from.width() : (from.width() + 1) / 2 * 2);
-        for (int y = i == 0 ? band.top() : band.top() / 2; y < end; ++y)
-            std::memcpy(target.data + size_t(y) * target.bytesPerRow, source.data + size_t(y) * source.bytesPerRow,
-                        length);
+        const int end = i == 0 ? part.bottom() + 1 : (part.bottom() + 2) / 2;
+        const size_t length = size_t(i == 0 ? part.width() : (part.width() + 1) / 2 * 2);
+        for (int y = i == 0 ? part.top() : part.top() / 2; y < end; ++y)
+            std::memcpy(target.data + size_t(y) * target.bytesPerRow + part.x(),
+                        source.data + size_t(y) * source.bytesPerRow + part.x(), length);
     }
 }
 
@@ -225,10 +225,8 @@ PixelBufferRef Recording::drawOverVideo(const PixelBufferRef& video, const std::
     const QRegion rest = QRegion(area) - drawn;
     const PixelRows all{target->bytes(), target->bytesPerRow(), area};
     drawBands(area, [&](const QRect& band, Efforts& efforts) {
-        if (video->format() == result->format())
-            copyVideo(*video, *result, band);
-        else
-            for (const QRect& part : rest& band) convertPart(*video, *result, part);
+        for (const QRect& part : rest& band)
+            video->format() == result->format() ? copyVideo(*video, *result, part) : convertPart(*video, *result, part);
         for (const QRect& part : drawn& band) {
             drawBand(all.part(part), efforts);
             convertPart(*target, *result, part);
