@@ -210,6 +210,25 @@ TEST_F(Broadcast, LargePicturesAreRecordedFromTheFirstOneOn) {
     }
 }
 
+// Grain is what an encoder has most work with, and each has only the threads that its pictures call for.
+TEST_F(Broadcast, AGrainyFilmReachesTwoOutputsWhole) {
+    const int seconds = 20, rate = 60;
+    const QString film = clips.make("grainy.mp4", "-f lavfi -i testsrc2=s=1920x1080:r=60:d=5,noise=alls=12:allf=t "
+                                                  "-c:v libx264 -preset ultrafast -crf 20 -pix_fmt yuv420p");
+    newShow({1920, 1080}, {1, rate});
+    putOnAir(*show, "singlevideo", addFilm(show, film));
+    const Ref<HYFileWriterOutputDestination> outputs[] = {addRecording(*show, folder.path(), "one.mov"),
+                                                          addRecording(*show, folder.path(), "other.mov")};
+    wait(2);
+    startShow();
+    ASSERT_TRUE(runs(*outputs[0], rate) && runs(*outputs[1], 1));
+    const double before = processorSeconds(RUSAGE_SELF);
+    wait(seconds);
+    printf("grainy 1080p60 to two outputs: %.1f processors\n", (processorSeconds(RUSAGE_SELF) - before) / seconds);
+    for (const auto& output : outputs) EXPECT_EQ(output->outputDispatcher()->droppedFramesCount(), 0u);
+    stopShow();
+}
+
 TEST_F(Broadcast, InterlacedFilmsMoveAsSmoothlyAsTheyWereTaken) {
     // In Gray code, since the last digit of plain numbers is always the same in the fields of one kind.
     QString numbered = Clips::numbered("50", 2000);

@@ -59,9 +59,13 @@ TEST_F(Broadcast, TheWindowCostsLittleAndNoFrame) {
     ASSERT_FALSE(show->attachment<DocumentWindows>()->windowController);
     const double without = cost();
     QWidget* window = openWindow(*show);
-    const double with = cost();
-    printf("%.2f processors with the window, %.2f without: %.2f times\n", with, without, with / without);
-    EXPECT_LE(with / without, 1.2);
+    for (int layer = 0; layer < int(show->layers->layersController->arrangedObjects().size()); ++layer) {
+        show->layers->layersController->setSelectionIndex(layer);
+        const double with = cost();
+        printf("%.2f processors with the window and layer %d selected, %.2f without: %.2f times\n", with, layer,
+               without, with / without);
+        EXPECT_LE(with / without, 1.1);
+    }
 
     const auto frames = std::make_shared<LateFrames>();
     show->programRenderingEngine->addProgramRenderingDelegate(frames);
