@@ -16,68 +16,35 @@ constexpr double Smoothing = 0.01;                                 // of each cy
 constexpr double CorrectionFrames = 480'000; // some ten seconds, in which a deviation is made good
 constexpr double LargestCorrection = 0.005;
 
-PipeWireSource& sourceOf(void* data) {
-    return *static_cast<PipeWireSource*>(data);
-}
-
 } // namespace
 
 PipeWireSource::PipeWireSource(const HYAudioSharedMemoryRingBufferClient& client, AudioRingReader& ring) : ring_(ring) {
-    preparePipeWire();
-    loop_ = pw_thread_loop_new("PipeWire", nullptr);
-    if (loop_) context_ = makePipeWireContext(pw_thread_loop_get_loop(loop_), "client-rt.conf");
-    if (context_) core_ = pw_context_connect(context_.get(), nullptr, 0);
-    if (!core_) return;
-    publish(client);
-    if (pw_thread_loop_start(loop_) < 0) hasFailed_ = true;
-}
-
-PipeWireSource::~PipeWireSource() {
-    if (loop_) pw_thread_loop_stop(loop_);
-    if (stream_) pw_stream_destroy(stream_);
-    if (core_) pw_core_disconnect(core_);
-    context_.reset();
-    if (loop_) pw_thread_loop_destroy(loop_);
-}
-
-void PipeWireSource::publish(const HYAudioSharedMemoryRingBufferClient& client) {
     // Texts come from other programs; programs that read the node's may end at one that is no UTF-8.
     const QByteArray uid = QString::fromUtf8(client.uid).toUtf8(), title = QString::fromUtf8(client.name).toUtf8();
-    stream_ =
-        pw_stream_new(core_, title.constData(),
-                      pw_properties_new(PW_KEY_MEDIA_CLASS, "Audio/Source", PW_KEY_NODE_NAME,
-                                        pulseDeviceName(client.uid).constData(), PW_KEY_NODE_DESCRIPTION,
-                                        title.constData(), PW_KEY_NODE_VIRTUAL, "true", PW_KEY_DEVICE_ICON_NAME,
-                                        "audio-input-microphone", SoundServerModules::Mark, uid.constData(), nullptr));
-    if (!stream_) return;
+    pw_properties* properties = pw_properties_new(
+        PW_KEY_MEDIA_CLASS, "Audio/Source", PW_KEY_NODE_NAME, pulseDeviceName(client.uid).constData(),
+        PW_KEY_NODE_DESCRIPTION, title.constData(), PW_KEY_NODE_VIRTUAL, "true", PW_KEY_DEVICE_ICON_NAME,
+        "audio-input-microphone", SoundServerModules::Mark, uid.constData(), nullptr);
     static const pw_stream_events events{.version = PW_VERSION_STREAM_EVENTS,
-                                         .state_changed =
-                                             [](void* data, pw_stream_state, pw_stream_state state, const char*) {
-                                                 if (state == PW_STREAM_STATE_ERROR ||
-                                                     state == PW_STREAM_STATE_UNCONNECTED)
-                                                     sourceOf(data).hasFailed_ = true;
-                                             },
                                          .io_changed =
-                                             [](void* data, uint32_t id, void* area, uint32_t) {
+                                             [](void* self, uint32_t id, void* area, uint32_t) {
                                                  if (id == SPA_IO_RateMatch)
-                                                     sourceOf(data).rateMatch_ = static_cast<spa_io_rate_match*>(area);
+                                                     static_cast<PipeWireSource*>(self)->rateMatch_ =
+                                                         static_cast<spa_io_rate_match*>(area);
                                              },
-                                         .process = [](void* data) { sourceOf(data).process(); }};
-    pw_stream_add_listener(stream_, &streamHook_, &events, this);
-
+                                         .process = [](void* self) { static_cast<PipeWireSource*>(self)->process(); }};
     uint8_t room[512];
     spa_pod_builder builder = SPA_POD_BUILDER_INIT(room, sizeof room);
     spa_audio_info_raw format{.format = SPA_AUDIO_FORMAT_F32,
                               .rate = uint32_t(client.sampleRate),
                               .channels = AudioRingReader::Channels,
                               .position = {SPA_AUDIO_CHANNEL_FL, SPA_AUDIO_CHANNEL_FR}};
-    const spa_pod* offer = spa_format_audio_raw_build(&builder, SPA_PARAM_EnumFormat, &format);
-    const auto flags = pw_stream_flags(PW_STREAM_FLAG_MAP_BUFFERS | PW_STREAM_FLAG_RT_PROCESS);
-    if (pw_stream_connect(stream_, PW_DIRECTION_OUTPUT, PW_ID_ANY, flags, &offer, 1) < 0) hasFailed_ = true;
+    node_.publish(title.constData(), properties, spa_format_audio_raw_build(&builder, SPA_PARAM_EnumFormat, &format),
+                  PW_STREAM_FLAG_MAP_BUFFERS | PW_STREAM_FLAG_RT_PROCESS, events, this);
 }
 
 void PipeWireSource::process() {
-    pw_buffer* taken = pw_stream_dequeue_buffer(stream_);
+    pw_buffer* taken = pw_stream_dequeue_buffer(node_.stream());
     if (!taken) return;
     const spa_data& data = taken->buffer->datas[0];
     const uint32_t room = data.data ? data.maxsize / AudioRingReader::BytesPerFrame : 0,
@@ -95,7 +62,7 @@ void PipeWireSource::process() {
     }
     std::ranges::fill(rest, 0.f);
     *data.chunk = {.size = uint32_t(sound.size_bytes()), .stride = int32_t(AudioRingReader::BytesPerFrame)};
-    pw_stream_queue_buffer(stream_, taken);
+    pw_stream_queue_buffer(node_.stream(), taken);
 }
 
 // Whether the ring has the next frames. Whoever comes hears the newest sound, not what was played before. The
