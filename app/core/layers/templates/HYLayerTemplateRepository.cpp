@@ -10,8 +10,6 @@
 #include "platform/data/UserDefaults.h"
 #include "platform/object/NotificationCenter.h"
 
-#include <QDir>
-
 namespace vela {
 
 using Store = NMRemoteResourcesController;
@@ -43,7 +41,7 @@ HYLayerTemplateRepository& HYLayerTemplateRepository::sharedLayerTemplateReposit
 }
 
 HYLayerTemplateRepository::HYLayerTemplateRepository(const Places& places)
-    : HYCompositionRepository(places.imports), places_(places) {}
+    : HYCompositionRepository(places.imports, {"Layers", "layerTemplates"}), places_(places) {}
 
 void HYLayerTemplateRepository::setup() {
     HYCompositionRepository::setup();
@@ -172,23 +170,6 @@ void HYLayerTemplateRepository::updateCategoryHeadlines() {
         headlines_.insert(group, headline);
         addTemplate(headline);
     }
-}
-
-// ---- Documents
-
-Result<QVariantList>
-HYLayerTemplateRepository::propertyListRepresentationWithSavingDependencies(const QVariantMap& dependencies,
-                                                                            const QString& documentLocation) {
-    const QString folder = documentLocation + layersFolder;
-    if (!QDir().mkpath(folder)) return posixError(EACCES, folder);
-    return propertyListRepresentation(dependencies.value("layerTemplates").toStringList(), folder);
-}
-
-bool HYLayerTemplateRepository::addCompositionTemplatesFromPropertyList(const QVariantList& entries,
-                                                                        const QString& documentLocation,
-                                                                        const Ref<Show>& show) {
-    addCompositionTemplates(entries, documentLocation + layersFolder, show);
-    return true;
 }
 
 } // namespace vela

@@ -41,11 +41,6 @@ public:
     void updateCategoryHeadlines();
 
     Template templateAtURL(const QUrl& url) const override;
-    // In the package's folder "Layers", those under "layerTemplates".
-    Result<QVariantList> propertyListRepresentationWithSavingDependencies(const QVariantMap& dependencies,
-                                                                          const QString& documentLocation) override;
-    bool addCompositionTemplatesFromPropertyList(const QVariantList& entries, const QString& documentLocation,
-                                                 const Ref<Show>& show) override;
 
 protected:
     void setup() override;

@@ -9,6 +9,7 @@
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
 
+#include <QDir>
 #include <cmath>
 
 namespace vela {
@@ -33,8 +34,8 @@ static bool isSame(const Weak<Show>& owner, const Ref<Show>& show) {
     return show && !owner.owner_before(show) && !show.owner_before(owner);
 }
 
-HYCompositionRepository::HYCompositionRepository(const QString& imports)
-    : imports_(imports), templatesController_(make<HYCompositionTemplateArrayController>()) {}
+HYCompositionRepository::HYCompositionRepository(const QString& imports, const PackagePart& part)
+    : imports_(imports), part_(part), templatesController_(make<HYCompositionTemplateArrayController>()) {}
 
 void HYCompositionRepository::setup() {
     updateObserver_ = NotificationCenter::shared().observe(
@@ -316,14 +317,21 @@ void HYCompositionRepository::addCompositionTemplates(const QVariantList& entrie
     }
 }
 
-Result<QVariantList> HYCompositionRepository::propertyListRepresentationWithSavingDependencies(const QVariantMap&,
-                                                                                               const QString&) {
-    return Error(CocoaErrorDomain, 0);
+Result<QVariantList>
+HYCompositionRepository::propertyListRepresentationWithSavingDependencies(const QVariantMap& dependencies,
+                                                                          const QString& documentLocation) const {
+    if (part_.folder.isEmpty()) return Error(CocoaErrorDomain, 0);
+    const QString folder = documentLocation + '/' + part_.folder;
+    if (!QDir().mkpath(folder)) return posixError(EACCES, folder);
+    return propertyListRepresentation(dependencies.value(part_.dependencies).toStringList(), folder);
 }
 
-bool HYCompositionRepository::addCompositionTemplatesFromPropertyList(const QVariantList&, const QString&,
-                                                                      const Ref<Show>&) {
-    return false;
+bool HYCompositionRepository::addCompositionTemplatesFromPropertyList(const QVariantList& entries,
+                                                                      const QString& documentLocation,
+                                                                      const Ref<Show>& show) {
+    if (part_.folder.isEmpty()) return false;
+    addCompositionTemplates(entries, documentLocation + '/' + part_.folder, show);
+    return true;
 }
 
 } // namespace vela

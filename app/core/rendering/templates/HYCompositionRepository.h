@@ -18,8 +18,12 @@ class HYCompositionRepository : public Object {
 public:
     using Template = Ref<HYCompositionTemplate>;
 
+    // Where a show's package has such compositions, and the list in which a save finds those that it needs.
+    struct PackagePart {
+        QString folder, dependencies;
+    };
     // What lies in the folder `imports` may come from anybody, and takes the place of nothing that doesn't.
-    explicit HYCompositionRepository(const QString& imports = {});
+    explicit HYCompositionRepository(const QString& imports = {}, const PackagePart& part = {});
 
     Property<bool> templatesLoaded{this, "templatesLoaded"};
     void waitUntilLoaded() const;
@@ -54,10 +58,10 @@ public:
 
     // In their order. A category that is there already stays where it is.
     void addCategories(const QStringList& names);
-    int getCategoryCount() const;
+    int getCategoryCount() const; // nobody calls it yet
     // Behind all others for an unknown name.
     int getSortIndexForCategory(const QString& name) const;
-    QString getCategoryAtSortIndex(int index) const; // null beyond the end
+    QString getCategoryAtSortIndex(int index) const; // null beyond the end; only tests call it
 
     // Writes the compositions that a document needs into its folder and answers what it stores of them. Unknown
     // identifiers are left out.
@@ -68,10 +72,11 @@ public:
 
     // What a document package needs; `dependencies` has a list of identifiers for each kind of template.
     virtual void determineSavingDependencies(QVariantMap&) const {}
-    virtual Result<QVariantList> propertyListRepresentationWithSavingDependencies(const QVariantMap& dependencies,
-                                                                                  const QString& documentLocation);
-    virtual bool addCompositionTemplatesFromPropertyList(const QVariantList& entries, const QString& documentLocation,
-                                                         const Ref<Show>& show);
+    Result<QVariantList> propertyListRepresentationWithSavingDependencies(const QVariantMap& dependencies,
+                                                                          const QString& documentLocation) const;
+    // False for a kind that has no place in packages.
+    bool addCompositionTemplatesFromPropertyList(const QVariantList& entries, const QString& documentLocation,
+                                                 const Ref<Show>& show);
 
     QString description() const override;
 
@@ -85,6 +90,7 @@ private:
     void keepFor(const Ref<Show>& show, const Template& brought);
 
     const QString imports_;
+    const PackagePart part_;
     const Ref<HYCompositionTemplateArrayController> templatesController_;
     Token updateObserver_;
     WeakList<HYCompositionTemplate> replacedTemplates_; // and those that shows have brought along

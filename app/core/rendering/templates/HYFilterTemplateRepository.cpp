@@ -8,8 +8,6 @@
 #include "platform/data/Folders.h"
 #include "platform/object/NotificationCenter.h"
 
-#include <QDir>
-
 namespace vela {
 
 static const QString filtersFolder = QStringLiteral("Filters");
@@ -40,7 +38,7 @@ HYFilterTemplateRepository& HYFilterTemplateRepository::sharedFilterTemplateRepo
 }
 
 HYFilterTemplateRepository::HYFilterTemplateRepository(const Places& places)
-    : HYCompositionRepository(places.imports), places_(places) {}
+    : HYCompositionRepository(places.imports, {"Filters", "filterTemplates"}), places_(places) {}
 
 void HYFilterTemplateRepository::setup() {
     HYCompositionRepository::setup();
@@ -96,23 +94,6 @@ void HYFilterTemplateRepository::importFilterWithAlertConfirmation(const QUrl& u
             reportTemplateImport("Filter", "filter", url, imported, error);
         });
     });
-}
-
-// ---- Documents
-
-Result<QVariantList>
-HYFilterTemplateRepository::propertyListRepresentationWithSavingDependencies(const QVariantMap& dependencies,
-                                                                             const QString& documentLocation) {
-    const QString folder = documentLocation + '/' + filtersFolder;
-    if (!QDir().mkpath(folder)) return posixError(EACCES, folder);
-    return propertyListRepresentation(dependencies.value(QStringLiteral("filterTemplates")).toStringList(), folder);
-}
-
-bool HYFilterTemplateRepository::addCompositionTemplatesFromPropertyList(const QVariantList& entries,
-                                                                         const QString& documentLocation,
-                                                                         const Ref<Show>& show) {
-    addCompositionTemplates(entries, documentLocation + '/' + filtersFolder, show);
-    return true;
 }
 
 } // namespace vela

@@ -28,11 +28,6 @@ public:
     void importFilterWithAlertConfirmation(const QUrl& url);
 
     Template templateAtURL(const QUrl& url) const override;
-    // In the package's folder "Filters", those under "filterTemplates".
-    Result<QVariantList> propertyListRepresentationWithSavingDependencies(const QVariantMap& dependencies,
-                                                                          const QString& documentLocation) override;
-    bool addCompositionTemplatesFromPropertyList(const QVariantList& entries, const QString& documentLocation,
-                                                 const Ref<Show>& show) override;
 
 protected:
     void setup() override;

@@ -9,11 +9,9 @@
 #include "platform/data/Folders.h"
 #include "platform/object/NotificationCenter.h"
 
-#include <QDir>
-
 namespace vela {
 
-static const QString sourcesFolder = QStringLiteral("/Sources"), documentFolder = QStringLiteral("/Animations");
+static const QString sourcesFolder = QStringLiteral("/Sources");
 static const QString packagePrefix = QStringLiteral("remote.source.");
 
 static void openAnimationFile(const QString& path) {
@@ -41,7 +39,7 @@ HYAnimationTemplateRepository& HYAnimationTemplateRepository::sharedAnimationTem
 }
 
 HYAnimationTemplateRepository::HYAnimationTemplateRepository(const Places& places)
-    : HYCompositionRepository(places.imports), places_(places) {}
+    : HYCompositionRepository(places.imports, {"Animations", "animationTemplates"}), places_(places) {}
 
 void HYAnimationTemplateRepository::setup() {
     HYCompositionRepository::setup();
@@ -110,23 +108,6 @@ void HYAnimationTemplateRepository::importAnimationAtURLWithAlertConfirmation(co
             reportTemplateImport("Source", "Source", url, imported, error);
         });
     });
-}
-
-// ---- Documents
-
-Result<QVariantList>
-HYAnimationTemplateRepository::propertyListRepresentationWithSavingDependencies(const QVariantMap& dependencies,
-                                                                                const QString& documentLocation) {
-    const QString folder = documentLocation + documentFolder;
-    if (!QDir().mkpath(folder)) return posixError(EACCES, folder);
-    return propertyListRepresentation(dependencies.value("animationTemplates").toStringList(), folder);
-}
-
-bool HYAnimationTemplateRepository::addCompositionTemplatesFromPropertyList(const QVariantList& entries,
-                                                                            const QString& documentLocation,
-                                                                            const Ref<Show>& show) {
-    addCompositionTemplates(entries, documentLocation + documentFolder, show);
-    return true;
 }
 
 } // namespace vela

@@ -30,11 +30,6 @@ public:
     void importAnimationAtURLWithAlertConfirmation(const QUrl& url);
 
     Template templateAtURL(const QUrl& url) const override;
-    // In the package's folder "Animations", those under "animationTemplates".
-    Result<QVariantList> propertyListRepresentationWithSavingDependencies(const QVariantMap& dependencies,
-                                                                          const QString& documentLocation) override;
-    bool addCompositionTemplatesFromPropertyList(const QVariantList& entries, const QString& documentLocation,
-                                                 const Ref<Show>& show) override;
 
 protected:
     void setup() override;
