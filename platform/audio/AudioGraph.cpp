@@ -96,25 +96,6 @@ AudioStatus AudioGraph::disconnectInput(Node destination, uint32_t input) {
     return count ? AudioOk : AudioNoConnection;
 }
 
-AudioStatus AudioGraph::clearConnections() {
-    std::lock_guard lock(state_->network->mutex);
-    state_->connections.clear();
-    return AudioOk;
-}
-
-std::vector<AudioGraph::Connection> AudioGraph::interactions(Node node) const {
-    std::lock_guard lock(state_->network->mutex);
-    std::vector<Connection> all;
-    for (const auto& connection : state_->connections)
-        if (connection.source == node || connection.destination == node) all.push_back(connection);
-    const auto found = state_->units.find(node);
-    if (found == state_->units.end()) return all;
-    const auto& inputs = found->second->wiring_->inputs;
-    for (uint32_t i = 0; i < inputs.size(); ++i)
-        if (inputs[i].callback) all.push_back({0, 0, node, i});
-    return all;
-}
-
 // Life
 
 AudioStatus AudioGraph::update() {
@@ -150,15 +131,6 @@ AudioStatus AudioGraph::initialize() {
         state_->lastUpdatedNode = 0; // counts every node as new
     }
     return update();
-}
-
-AudioStatus AudioGraph::uninitialize() {
-    if (isInRealtimeScope()) return AudioWrongThread;
-    AudioRewiring rewiring(*state_->network);
-    state_->isInitialized = state_->isRunning = false;
-    for (const auto& [node, unit] : state_->units) unit->wiring_->kernel = nullptr;
-    rewiring.publish();
-    return AudioOk;
 }
 
 bool AudioGraph::isInitialized() const {

@@ -14,7 +14,6 @@ public:
         uint32_t output = 0;
         Node destination = 0;
         uint32_t input = 0;
-        bool operator==(const Connection&) const = default;
     };
 
     AudioGraph();
@@ -36,9 +35,6 @@ public:
     AudioStatus connect(Node source, uint32_t output, Node destination, uint32_t input);
     // AudioNoConnection when there is none.
     AudioStatus disconnectInput(Node destination, uint32_t input);
-    AudioStatus clearConnections();
-    // What feeds the node and what it feeds; callbacks set on its unit count.
-    std::vector<Connection> interactions(Node node) const;
 
     // When it returns, renders use the new wiring and nothing that was removed. It waits for a render in progress,
     // never for one to come. In an initialised graph it also initialises the new nodes.
@@ -46,7 +42,6 @@ public:
 
     // Initialises every node, also those that lead nowhere, and updates.
     AudioStatus initialize();
-    AudioStatus uninitialize();
     bool isInitialized() const;
     // Only says so: a graph runs when somebody pulls it. AudioNotInitialized before `initialize`.
     AudioStatus start();

@@ -98,16 +98,6 @@ AudioStatus AudioUnit::setFormat(AudioScope scope, uint32_t bus, const AudioStre
     return status;
 }
 
-AudioStatus AudioUnit::setMaximumFrames(uint32_t frames) {
-    if (isInRealtimeScope()) return AudioWrongThread;
-    if (!frames) return AudioBadArgument;
-    AudioRewiring rewiring(*wiring_->network);
-    wiring_->maximumFrames = frames;
-    const AudioStatus status = remakeKernel();
-    rewiring.publish();
-    return status;
-}
-
 // Wiring
 
 AudioStatus AudioUnit::setInputCallback(uint32_t bus, AudioRenderCallback callback) {
@@ -155,14 +145,6 @@ AudioStatus AudioUnit::initialize() {
     const AudioStatus status = remakeKernel(true);
     rewiring.publish();
     return status;
-}
-
-AudioStatus AudioUnit::uninitialize() {
-    if (isInRealtimeScope()) return AudioWrongThread;
-    AudioRewiring rewiring(*wiring_->network);
-    wiring_->kernel = nullptr;
-    rewiring.publish();
-    return AudioOk;
 }
 
 bool AudioUnit::isInitialized() const {

@@ -124,8 +124,6 @@ public:
     AudioStatus setBusCount(AudioScope scope, uint32_t count);
     AudioStatus format(AudioScope scope, uint32_t bus, AudioStreamDescription& format) const;
     AudioStatus setFormat(AudioScope scope, uint32_t bus, const AudioStreamDescription& format);
-    // The most that one render may ask for; 4096 unless set.
-    AudioStatus setMaximumFrames(uint32_t frames);
 
     // What feeds an input bus: a callback, or another unit outside any graph (units of a graph are wired there). The
     // later one holds; an empty callback or unit leaves the bus unconnected.
@@ -134,7 +132,6 @@ public:
 
     // Takes all memory that rendering needs. Rendering a unit that is not initialised answers AudioNotInitialized.
     AudioStatus initialize();
-    AudioStatus uninitialize();
     bool isInitialized() const;
     // Only outputs start; on others it is an AudioInvalidProperty.
     virtual AudioStatus start();

@@ -166,11 +166,6 @@ std::optional<QSizeF> sizeFromString(const QString& text) {
     return numbers ? std::optional(QSizeF((*numbers)[0], (*numbers)[1])) : std::nullopt;
 }
 
-std::optional<QPointF> pointFromString(const QString& text) {
-    auto numbers = numbersOfForm<2>(text, "{#,#}");
-    return numbers ? std::optional(QPointF((*numbers)[0], (*numbers)[1])) : std::nullopt;
-}
-
 std::optional<QRectF> rectFromString(const QString& text) {
     auto numbers = numbersOfForm<4>(text, "{{#,#},{#,#}}");
     if (!numbers) return std::nullopt;

@@ -37,7 +37,6 @@ QString stringFromSize(const QSizeF& size);
 QString stringFromPoint(const QPointF& point);
 QString stringFromRect(const QRectF& rect);
 std::optional<QSizeF> sizeFromString(const QString& text);
-std::optional<QPointF> pointFromString(const QString& text);
 std::optional<QRectF> rectFromString(const QString& text);
 // The other form of rectangles: {"X", "Y", "Width", "Height"}.
 QVariantMap dictionaryFromRect(const QRectF& rect);

@@ -197,12 +197,6 @@ QString MediaTime::description() const {
     return QStringLiteral("%1/%2 = %3 s").arg(value).arg(timescale).arg(seconds(), 0, 'f', 3);
 }
 
-TimeRange TimeRange::intersection(const TimeRange& other) const {
-    if (!isValid() || !other.isValid()) return {};
-    MediaTime from = std::max(start, other.start), to = std::min(end(), other.end());
-    return from < to ? TimeRange{from, to - from} : TimeRange{MediaTime::zero(), MediaTime::zero()};
-}
-
 QVariantMap TimeRange::toDictionary() const {
     return {{"start", start.toDictionary()}, {"duration", duration.toDictionary()}};
 }

@@ -61,7 +61,6 @@ struct TimeRange {
     MediaTime end() const { return start + duration; }
     bool isValid() const { return start.isValid() && duration.isValid(); }
     bool contains(const MediaTime& time) const { return isValid() && time >= start && time < end(); }
-    TimeRange intersection(const TimeRange& other) const;
     QVariantMap toDictionary() const; // {"start", "duration"}
     static TimeRange fromDictionary(const QVariantMap& dictionary);
     bool operator==(const TimeRange&) const = default;

@@ -19,7 +19,7 @@ struct LayerLook {
 };
 
 // A picture with pictures on top of it, each in the coordinates of the one below. For devices and views that give their
-// picture in pieces. May be changed on any thread; a change shows in the next picture drawn.
+// picture in pieces. May be changed on any thread; a change shows in the next picture drawn. Only tests call this.
 class LayerTree {
 public:
     explicit LayerTree(LayerLook look = {}) : look_(std::move(look)) {}

@@ -78,7 +78,7 @@ void PreviewPlayer::didStart() {
 }
 
 void PreviewPlayer::didEnd() {
-    if (endAction_ == EndAction::Pause) pause();
+    pause();
     if (auto handler = endHandler_) handler();
 }
 

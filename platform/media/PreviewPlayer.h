@@ -15,7 +15,6 @@ class PlaybackEngine;
 class PreviewPlayer : public Object {
 public:
     enum TimeControlStatus { Paused = 0, WaitingToPlay = 1, Playing = 2 };
-    enum class EndAction { None, Pause };
     using VideoHandler = std::function<void(const SampleBufferRef& picture)>;
     // Planar float sound at 48 kHz, volume applied, and the host time at which it is to be heard.
     using AudioHandler = std::function<void(const SampleBufferRef& sound, uint64_t hostTime)>;
@@ -40,7 +39,6 @@ public:
     void seek(const MediaTime& time, std::function<void(bool finished)> completion = {});
 
     void setForwardPlaybackEndTime(const MediaTime& time); // invalid: the end of the file
-    void setActionAtItemEnd(EndAction action) { endAction_ = action; }
     // On the main thread, each time the end is reached.
     void setEndHandler(Block handler) { endHandler_ = std::move(handler); }
     // Every so many seconds while playing, on the main thread. Ends with the token.
@@ -68,7 +66,6 @@ private:
     const QString path_;
     const std::shared_ptr<Sound> sound_;
     std::shared_ptr<PlaybackEngine> engine_;
-    EndAction endAction_ = EndAction::Pause;
     Block endHandler_;
     Error error_;
 };

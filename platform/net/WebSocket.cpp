@@ -6,11 +6,7 @@
 namespace vela {
 
 void WebSocket::sendText(const QByteArray& utf8) const {
-    onSocketThread(session_, [utf8](WebSocketSession& session) { session.send(utf8, true); });
-}
-
-void WebSocket::sendBinary(const QByteArray& bytes) const {
-    onSocketThread(session_, [bytes](WebSocketSession& session) { session.send(bytes, false); });
+    onSocketThread(session_, [utf8](WebSocketSession& session) { session.send(utf8); });
 }
 
 void WebSocket::close(int code) const {

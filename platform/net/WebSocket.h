@@ -34,7 +34,6 @@ public:
     explicit WebSocket(std::weak_ptr<WebSocketSession> session) : session_(std::move(session)) {}
 
     void sendText(const QByteArray& utf8) const;
-    void sendBinary(const QByteArray& bytes) const;
     // After all that was sent.
     void close(int code = 1000) const;
 

@@ -85,7 +85,7 @@ void ListController::rearrangeObjects() {
 void ListController::show(const Objects& content, const Objects& toSelect, Notices& notices) {
     const Objects before = arranged_(), now = arrange(content);
     QList<int> rows = rowsOf(toSelect, now);
-    if (rows.isEmpty() && avoidsEmptySelection_ && !now.isEmpty()) {
+    if (rows.isEmpty() && !now.isEmpty()) {
         const bool isGone = !toSelect.isEmpty() && !content.contains(toSelect.first());
         rows = {isGone ? neighbour(selectionIndex(), before, now) : 0};
     }
@@ -134,7 +134,7 @@ QList<int> ListController::existingRows(QList<int> rows) {
     rows.removeIf([count](int row) { return row < 0 || row >= count; });
     std::sort(rows.begin(), rows.end());
     rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
-    if (!rows.isEmpty() || !avoidsEmptySelection_ || count == 0) return rows;
+    if (!rows.isEmpty() || count == 0) return rows;
     const QList<int> present = selectionIndexes();
     return present.isEmpty() ? QList<int>{0} : present;
 }
@@ -149,11 +149,6 @@ void ListController::selectNext() {
 
 void ListController::selectPrevious() {
     if (canSelectPrevious()) setSelectionIndex(selectionIndex() - 1);
-}
-
-void ListController::setAvoidsEmptySelection(bool avoids) {
-    avoidsEmptySelection_ = avoids;
-    if (avoids && selectionIndexes().isEmpty()) rearrangeObjects();
 }
 
 } // namespace vela

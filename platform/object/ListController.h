@@ -46,7 +46,6 @@ public:
     void insertObject(const Ref<Object>& object, int row = -1) { insertObjects({object}, {row}); }
     // Inserts each object at the row of the same place in the list, one after the other, and selects them all.
     void insertObjects(const Objects& objects, const QList<int>& rows);
-    void removeObject(const Ref<Object>& object) { removeObjects({object}); }
     void removeObjects(const Objects& objects);
 
     // Shows only the objects that pass. When no selected one does, the first row is selected.
@@ -59,8 +58,6 @@ public:
     void setSelectedObjects(const Objects& objects);
     void selectNext();
     void selectPrevious();
-    // Unless this is switched off, something is selected as long as there are rows.
-    void setAvoidsEmptySelection(bool avoids);
 
     // The last selected object, when it is of that class.
     template <typename T> Ref<T> selected() const {
@@ -79,7 +76,6 @@ private:
 
     std::function<bool(const Ref<Object>&)> filter_;
     QList<SortKey> sortKeys_;
-    bool avoidsEmptySelection_ = true;
 };
 
 } // namespace vela

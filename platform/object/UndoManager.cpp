@@ -173,11 +173,6 @@ void UndoManager::enableUndoRegistration() {
     if (state_->disabled > 0) --state_->disabled;
 }
 
-bool UndoManager::isUndoRegistrationEnabled() const {
-    std::lock_guard guard(lock());
-    return state_->disabled == 0;
-}
-
 // ---- From elsewhere
 
 std::vector<UndoManager::Step> UndoManager::overtake(const Action& change) {

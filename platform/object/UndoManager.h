@@ -64,7 +64,6 @@ public:
     // Disabling nests.
     void disableUndoRegistration();
     void enableUndoRegistration();
-    bool isUndoRegistrationEnabled() const;
     void removeAllActions();
     void removeAllActions(const Object* target);
 

@@ -1,11 +1,8 @@
 #include "platform/threads/Locks.h"
 
-#include "platform/object/Result.h"
 #include "platform/threads/HostClock.h"
 
-#include <algorithm>
 #include <cerrno>
-#include <vector>
 #ifdef __SANITIZE_THREAD__
 #include <sanitizer/tsan_interface.h>
 #endif
@@ -39,54 +36,6 @@ long RecursiveLock::totalUnlock() {
 
 void RecursiveLock::lockRecursive(long depth) {
     for (long i = 0; i < depth; ++i) lock();
-}
-
-namespace {
-// The locks that the thread reads under, one entry for each time. Those who read already must pass a waiting writer.
-thread_local std::vector<const ReadWriteLock*> readLocks;
-} // namespace
-
-void ReadWriteLock::lock() {
-    const auto self = std::this_thread::get_id();
-    std::unique_lock lock(mutex_);
-    if (writer_ != self) {
-        if (std::ranges::count(readLocks, this))
-            throw Exception("NMReadWriteLockException", "A reader asked to write and would wait for itself");
-        ++waitingWriters_;
-        changed_.wait(lock, [this] { return writerDepth_ == 0 && readers_ == 0; });
-        --waitingWriters_;
-        writer_ = self;
-    }
-    ++writerDepth_;
-}
-
-void ReadWriteLock::unlock() {
-    std::lock_guard lock(mutex_);
-    if (--writerDepth_ > 0) return;
-    writer_ = {};
-    changed_.notify_all();
-}
-
-void ReadWriteLock::lock_shared() {
-    std::unique_lock lock(mutex_);
-    if (writer_ == std::this_thread::get_id()) {
-        ++writerDepth_;
-        return;
-    }
-    if (!std::ranges::count(readLocks, this))
-        changed_.wait(lock, [this] { return writerDepth_ == 0 && waitingWriters_ == 0; });
-    ++readers_;
-    readLocks.push_back(this);
-}
-
-void ReadWriteLock::unlock_shared() {
-    std::unique_lock lock(mutex_);
-    if (writer_ == std::this_thread::get_id()) {
-        lock.unlock();
-        return unlock();
-    }
-    readLocks.erase(std::ranges::find(readLocks, this));
-    if (--readers_ == 0) changed_.notify_all();
 }
 
 bool Semaphore::tryTake() {

@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <chrono>
-#include <condition_variable>
 #include <mutex>
 #include <semaphore.h>
 #include <thread>
@@ -19,7 +18,7 @@ public:
     long recursiveCount() const { return depth_.load(std::memory_order_relaxed); }
     bool isHeldByCurrentThread() const { return owner_.load(std::memory_order_relaxed) == std::this_thread::get_id(); }
     // Lets go entirely and answers the depth before; 0, and nothing happens, when the caller does not hold it.
-    long totalUnlock();
+    long totalUnlock(); // only tests call it
     // Takes it `depth` times: the way back from totalUnlock.
     void lockRecursive(long depth);
 
@@ -27,22 +26,6 @@ private:
     std::recursive_mutex mutex_;
     std::atomic<std::thread::id> owner_{};
     std::atomic<long> depth_{0};
-};
-
-// Many readers or one writer, who may read and write again inside. Readers may read again; a reader never becomes a
-// writer.
-class ReadWriteLock {
-public:
-    void lock();
-    void unlock();
-    void lock_shared();
-    void unlock_shared();
-
-private:
-    std::mutex mutex_;
-    std::condition_variable changed_;
-    std::thread::id writer_;
-    int writerDepth_ = 0, readers_ = 0, waitingWriters_ = 0;
 };
 
 // Permits that threads take and give back. `tryTake` and `give` never wait, so render and audio threads may use them.

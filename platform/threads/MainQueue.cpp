@@ -1,4 +1,5 @@
 #include "platform/threads/Guard.h"
+#include "platform/threads/Locks.h"
 #include "platform/threads/MainThread.h"
 #include "platform/threads/MainTurn.h"
 #include "platform/threads/QueueCore.h"
@@ -7,6 +8,7 @@
 #include <QEvent>
 #include <QThread>
 #include <deque>
+#include <mutex>
 
 namespace vela {
 
@@ -18,17 +20,26 @@ class MainQueue : public Queue::Core {
 public:
     MainQueue() : Core("main") {}
 
-    void async(Block&& block, bool) override {
+    void async(Block&& block) override {
         std::unique_lock lock(mutex_);
         blocks_.push_back(std::move(block));
         wake(lock);
     }
 
-    void sync(const Block& block, bool) override {
-        runElsewhere(this, block, [this](Block wrapped) {
-            async(std::move(wrapped), false);
-            return true;
+    void sync(const Block& block) override {
+        std::exception_ptr error;
+        Semaphore done;
+        async([&, waiting = QueueScope::current()] {
+            try {
+                QueueScope scope(this, waiting);
+                block();
+            } catch (...) {
+                error = std::current_exception();
+            }
+            done.give();
         });
+        done.take();
+        if (error) std::rethrow_exception(error);
     }
 
     bool isCurrent() const override { return isMainThread(); }

@@ -1,6 +1,5 @@
 #include "platform/threads/Queue.h"
 
-#include "platform/object/Result.h"
 #include "platform/threads/AlarmClock.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/QueueCore.h"
@@ -26,23 +25,12 @@ Queue Queue::global(Quality quality) {
 }
 
 void Queue::async(Block block) const {
-    core_->async(std::move(block), false);
+    core_->async(std::move(block));
 }
 
 void Queue::sync(const Block& block) const {
     if (isCurrent()) return block();
-    core_->sync(block, false);
-}
-
-void Queue::barrierAsync(Block block) const {
-    core_->async(std::move(block), true);
-}
-
-void Queue::barrierSync(const Block& block) const {
-    if (!isCurrent()) return core_->sync(block, true);
-    if (!core_->isExclusive())
-        throw Exception("QueueException", "A barrier would wait for the block that asked for it");
-    block();
+    core_->sync(block);
 }
 
 void Queue::after(Seconds delay, Block block) const {

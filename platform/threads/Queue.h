@@ -34,18 +34,14 @@ public:
     void async(Block block) const;
     // Lets a queue stand where a function is wanted that runs blocks.
     void operator()(Block block) const { async(std::move(block)); }
-    // Runs the block after everything before it and returns when it is done; its exception reaches the caller. Called
-    // on this queue itself it runs the block at once.
+    // Runs the block after everything before it, or at once on a concurrent queue, and returns when it is done; its
+    // exception reaches the caller. Called on this queue itself it runs the block at once.
     void sync(const Block& block) const;
     template <typename F> auto syncResult(F&& block) const {
         std::optional<std::invoke_result_t<F>> result;
         sync([&] { result.emplace(block()); });
         return std::move(*result);
     }
-    // On a concurrent queue: waits for all earlier blocks, runs alone, then lets later ones go. On a serial one: async.
-    // A block that is no barrier can't wait for one on its own queue; barrierSync throws there.
-    void barrierAsync(Block block) const;
-    void barrierSync(const Block& block) const;
     // Appends the block when the delay has passed.
     void after(Seconds delay, Block block) const;
 

@@ -1,7 +1,5 @@
 #include "platform/threads/QueueCore.h"
 
-#include "platform/threads/Locks.h"
-
 namespace vela {
 
 namespace {
@@ -29,25 +27,6 @@ bool QueueScope::holds(const QueueScope* scope, const Queue::Core* core) {
 
 bool Queue::Core::isCurrent() const {
     return QueueScope::holds(innermost, this);
-}
-
-bool runElsewhere(const Queue::Core* core, const Block& block, const std::function<bool(Block)>& post) {
-    const QueueScope* const waiting = innermost;
-    std::exception_ptr error;
-    Semaphore done;
-    const bool isPosted = post([&] {
-        try {
-            QueueScope scope(core, waiting);
-            block();
-        } catch (...) {
-            error = std::current_exception();
-        }
-        done.give();
-    });
-    if (!isPosted) return false;
-    done.take();
-    if (error) std::rethrow_exception(error);
-    return true;
 }
 
 } // namespace vela

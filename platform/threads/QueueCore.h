@@ -2,9 +2,6 @@
 
 #include "platform/threads/Queue.h"
 
-#include <condition_variable>
-#include <mutex>
-
 namespace vela {
 
 // What a Queue names. A kind of queue is a subclass of its own.
@@ -13,12 +10,10 @@ public:
     explicit Core(const QString& label) : label(label) {}
     virtual ~Core() = default;
 
-    virtual void async(Block&& block, bool isBarrier) = 0;
+    virtual void async(Block&& block) = 0;
     // Only called when the queue is not current.
-    virtual void sync(const Block& block, bool isBarrier) = 0;
+    virtual void sync(const Block& block) = 0;
     virtual bool isCurrent() const;
-    // Whether what runs now has the queue to itself.
-    virtual bool isExclusive() { return true; }
 
     const QString label;
 
@@ -43,23 +38,5 @@ private:
     const QueueScope* const outer_;
     const QueueScope* const waiting_;
 };
-
-// Where a caller of `sync` waits until the queue lets it run. Used under the queue's mutex.
-struct Turn {
-    std::condition_variable changed;
-    bool isGiven = false;
-
-    void give() {
-        isGiven = true;
-        changed.notify_one();
-    }
-    void wait(std::unique_lock<std::mutex>& lock) {
-        changed.wait(lock, [this] { return isGiven; });
-    }
-};
-
-// Has another thread run the block, given to it by `post`, and waits for the end. What the block throws is thrown here.
-// False when the block was dropped.
-bool runElsewhere(const Queue::Core* core, const Block& block, const std::function<bool(Block)>& post);
 
 } // namespace vela

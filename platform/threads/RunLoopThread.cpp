@@ -2,9 +2,10 @@
 
 #include "platform/threads/Guard.h"
 #include "platform/threads/OwnedThread.h"
-#include "platform/threads/QueueCore.h"
 
+#include <condition_variable>
 #include <deque>
+#include <mutex>
 
 namespace vela {
 
@@ -47,14 +48,6 @@ bool RunLoopThread::post(Block block) {
     state_->blocks.push_back(std::move(block));
     state_->changed.notify_one();
     return true;
-}
-
-bool RunLoopThread::postAndWait(const Block& block) {
-    if (isCurrent()) {
-        block();
-        return true;
-    }
-    return runElsewhere(nullptr, block, [this](Block wrapped) { return post(std::move(wrapped)); });
 }
 
 void RunLoopThread::stop() {

@@ -15,8 +15,6 @@ public:
 
     // Appends the block. False once the thread is stopping, and then the block is dropped.
     bool post(Block block);
-    // Appends the block and waits for it; on the thread itself runs it at once. False when it was not run.
-    bool postAndWait(const Block& block);
     // Returns when all that was posted before has run; on the thread itself at once.
     void stop();
     bool isCurrent() const;

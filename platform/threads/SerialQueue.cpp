@@ -2,6 +2,8 @@
 #include "platform/threads/QueueCore.h"
 #include "platform/threads/ThreadPool.h"
 
+#include <condition_variable>
+#include <mutex>
 #include <vector>
 
 namespace vela {
@@ -11,13 +13,27 @@ namespace {
 constexpr size_t KeptCapacity = 1024; // of a list that a burst of blocks made long
 constexpr size_t CacheLine = 64;
 
+// Where a caller of `sync` waits until the queue lets it run. Used under the queue's mutex.
+struct Turn {
+    std::condition_variable changed;
+    bool isGiven = false;
+
+    void give() {
+        isGiven = true;
+        changed.notify_one();
+    }
+    void wait(std::unique_lock<std::mutex>& lock) {
+        changed.wait(lock, [this] { return isGiven; });
+    }
+};
+
 // One block at a time. Whoever sets `isBusy_` runs the blocks: a thread of the pool, or a caller of `sync` for its own
 // block. It takes all that came in at once and then needs the mutex only for the next batch.
 class SerialQueue : public Queue::Core, public ThreadPool::Job {
 public:
     SerialQueue(const QString& label, Queue::Quality quality) : Core(label), pool_(ThreadPool::forQuality(quality)) {}
 
-    void async(Block&& block, bool) override {
+    void async(Block&& block) override {
         std::unique_lock lock(mutex_);
         incoming_.emplace_back(std::move(block), nullptr);
         if (std::exchange(isBusy_, true)) return;
@@ -25,7 +41,7 @@ public:
         startThread();
     }
 
-    void sync(const Block& block, bool) override {
+    void sync(const Block& block) override {
         std::unique_lock lock(mutex_);
         if (std::exchange(isBusy_, true)) {
             Turn turn;

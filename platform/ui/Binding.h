@@ -39,7 +39,7 @@ struct BindingInfo {
     QString observedKeyPath;
     BindingOptions options;
 };
-std::optional<BindingInfo> infoForBinding(const QWidget* control, const QString& aspect);
+std::optional<BindingInfo> infoForBinding(const QWidget* control, const QString& aspect); // only tests call it
 
 // How an aspect of a kind of control is shown, read and heard. Own controls add theirs: the most derived class that has
 // the aspect counts.

@@ -34,6 +34,6 @@ void drawImage(QPainter& painter, const QRectF& rect, const QIcon& image, double
 QImage bitmapOf(const QIcon& image, double resolution = 1);
 
 // What the view and all within it show now, in the resolution of its screen; an empty rectangle is all of it.
-QIcon contentImageWithBounds(QWidget* view, const QRect& bounds = {}, double alpha = 1);
+QIcon contentImageWithBounds(QWidget* view, const QRect& bounds = {}, double alpha = 1); // nobody calls it yet
 
 } // namespace vela

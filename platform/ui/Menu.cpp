@@ -30,7 +30,7 @@ MenuItem* MenuItem::withValue(const QString& title, const QVariant& value) {
 // The key stands behind a tab, where menus show it, and is looked up by Menu::performKeyEquivalent: a shortcut of the
 // window system would fire or not by the state in which the menu was last open.
 void MenuItem::showTitle() {
-    QString text = QString(indentation_ * 4, ' ') + title_;
+    QString text = title_;
     text.replace('&', "&&");
     if (!key_.isEmpty()) text += '\t' + key_.toString(QKeySequence::NativeText);
     setText(text);
@@ -46,20 +46,10 @@ void MenuItem::setAction(const QString& action, Responder* target) {
     target_ = target;
 }
 
-void MenuItem::setKeyEquivalent(const QKeySequence& key) {
-    key_ = key;
-    showTitle();
-}
-
 void MenuItem::setState(ControlState state) {
     state_ = state;
     setCheckable(state != ControlState::Off);
     setChecked(state != ControlState::Off);
-}
-
-void MenuItem::setIndentation(int level) {
-    indentation_ = level;
-    showTitle();
 }
 
 void MenuItem::addFontSizedImageWithName(const QString& name) {

@@ -29,16 +29,14 @@ public:
     // Without an action by name: runs this.
     void setHandler(std::function<void(MenuItem&)> handler) { handler_ = std::move(handler); }
     const QKeySequence& keyEquivalent() const { return key_; }
-    void setKeyEquivalent(const QKeySequence& key);
 
     ControlState state() const { return state_; }
     void setState(ControlState state);
     void setState(bool on) { setState(on ? ControlState::On : ControlState::Off); }
     bool isHidden() const { return !isVisible(); }
     void setHidden(bool hidden) { setVisible(!hidden); }
-    void setIndentation(int level);
     // The application's image of that name, as high as the menu's letters.
-    void addFontSizedImageWithName(const QString& name);
+    void addFontSizedImageWithName(const QString& name); // nobody calls it yet
     Menu* submenu() const;
     void setSubmenu(Menu* menu);
 
@@ -57,7 +55,6 @@ private:
     ResponderLink target_;
     std::function<void(MenuItem&)> handler_;
     ControlState state_ = ControlState::Off;
-    int indentation_ = 0;
 };
 
 // A menu whose items are brought up to date each time before it opens and before a key is looked up in it.
@@ -80,7 +77,7 @@ public:
 
     // As if the first or last entry were chosen. False for an empty menu.
     bool selectFirstElement();
-    bool selectLastElement();
+    bool selectLastElement(); // nobody calls it yet
     // Tells the editors that a command follows, so that they finish what the user is typing.
     void announceCommand(const QKeySequence& key);
     // Performs the enabled item with that key, here or in a submenu. False when none claims it.

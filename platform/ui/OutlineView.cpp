@@ -94,8 +94,6 @@ void OutlineView::replaceRows(bool animated) {
     QList<Ref<Object>> kept;
     for (const auto& item : selected_)
         if (rowOf(item) >= 0) kept.append(item);
-    if (kept.isEmpty() && !emptySelection_ && !rows_.empty())
-        kept.append(itemAt(std::clamp(anchorRow_, 0, rowCount() - 1)));
     layOut();
     for (Row& row : rows_)
         if (!animated || row.shownTop < 0) row.shownTop = row.top;
@@ -253,7 +251,7 @@ void OutlineView::selectRows(const QList<int>& rows) {
 }
 
 void OutlineView::setSelection(const QList<Ref<Object>>& items) {
-    if (items == selected_ || (items.isEmpty() && !emptySelection_ && !rows_.empty())) return;
+    if (items == selected_) return;
     selected_ = items;
     viewport()->update();
     Q_EMIT selectionChanged();

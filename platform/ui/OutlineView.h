@@ -88,7 +88,6 @@ public:
     void selectRows(const QList<int>& rows);
     void setAllowsMultipleSelection(bool allows) { multiple_ = allows; }
     bool allowsMultipleSelection() const { return multiple_; }
-    void setAllowsEmptySelection(bool allows) { emptySelection_ = allows; }
     // What a context menu acts on: the selection when the clicked row is in it, else that row alone.
     QList<Ref<Object>> clickedItems() const;
     int clickedRow() const { return clickedRow_; } // follows its item, and is -1 when that has gone
@@ -158,7 +157,7 @@ private:
     std::multimap<QString, QPointer<QWidget>> spares_;
     QVariantAnimation glide_;
     int indentation_ = 16, clickedRow_ = -1, anchorRow_ = -1;
-    bool multiple_ = true, emptySelection_ = true, drawsSelection_ = true;
+    bool multiple_ = true, drawsSelection_ = true;
     QPoint pressed_;
     bool mayDrag_ = false, selectOnRelease_ = false;
     std::optional<DropPlace> drop_;

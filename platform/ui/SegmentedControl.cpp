@@ -60,35 +60,8 @@ int SegmentedControl::addSegment(const QString& title, const QIcon& image, int t
     return segmentCount() - 1;
 }
 
-void SegmentedControl::removeAllSegments() {
-    segments_.clear();
-    updateGeometry();
-    update();
-}
-
-void SegmentedControl::setTitle(int segment, const QString& title) {
-    segments_[segment].title = title;
-    updateGeometry();
-    update();
-}
-
-void SegmentedControl::setImage(int segment, const QIcon& image) {
-    segments_[segment].image = image;
-    updateGeometry();
-    update();
-}
-
 void SegmentedControl::setSegmentToolTip(int segment, const QString& text) {
     segments_[segment].toolTip = text;
-}
-
-void SegmentedControl::setSegmentEnabled(int segment, bool enabled) {
-    segments_[segment].isEnabled = enabled;
-    update();
-}
-
-bool SegmentedControl::isSegmentEnabled(int segment) const {
-    return isEnabled() && segments_[segment].isEnabled;
 }
 
 void SegmentedControl::setSelectedColor(int segment, const QColor& color) {
@@ -136,11 +109,6 @@ int SegmentedControl::tagOf(int segment) const {
     return segments_[segment].tag;
 }
 
-void SegmentedControl::setAction(const QString& action, Responder* target) {
-    action_ = action;
-    target_ = target;
-}
-
 int SegmentedControl::widthOf(const Segment& segment) const {
     if (segment.width) return segment.width;
     const int title = segment.title.isEmpty() ? 0 : QFontMetrics(font()).horizontalAdvance(segment.title);
@@ -169,17 +137,16 @@ int SegmentedControl::segmentAt(const QPoint& place) const {
 void SegmentedControl::press(int index) {
     if (tracking_ == Tracking::SelectOne)
         selectExactlyThisSegment(index);
-    else if (tracking_ == Tracking::SelectAny)
+    else
         segments_[index].isSelected = !segments_[index].isSelected;
     focused_ = index;
     update();
     Q_EMIT pressed(index);
-    if (!action_.isEmpty()) Actions::send(action_, {this, {}, segments_.value(index).tag}, target_);
 }
 
 void SegmentedControl::mousePressEvent(QMouseEvent* event) {
     const int index = segmentAt(event->pos());
-    if (event->button() != Qt::LeftButton || index < 0 || !isSegmentEnabled(index)) return event->ignore();
+    if (event->button() != Qt::LeftButton || index < 0) return event->ignore();
     pressed_ = index;
     isInside_ = true;
     update();
@@ -209,7 +176,7 @@ void SegmentedControl::keyPressEvent(QKeyEvent* event) {
     if (step && focused_ + step >= 0 && focused_ + step < segmentCount()) {
         focused_ += step;
         update();
-    } else if (presses && focused_ < segmentCount() && isSegmentEnabled(focused_)) {
+    } else if (presses && focused_ < segmentCount()) {
         press(focused_);
     } else {
         event->ignore();
@@ -236,12 +203,12 @@ void SegmentedControl::drawSegment(QPainter& painter, const QPainterPath& shape,
     QPainterPath own;
     own.addRect(place);
     own = own.intersected(shape);
-    if (segment.isSelected && segment.isEnabled)
+    if (segment.isSelected)
         painter.fillPath(own,
                          segment.selectedColor.isValid() ? segment.selectedColor : colors.color(QPalette::Highlight));
     if (isPressed) painter.fillPath(own, QColor(255, 255, 255, 45));
-    QColor ink = colors.color(isSegmentEnabled(index) ? QPalette::Active : QPalette::Disabled, QPalette::ButtonText);
-    if (segment.isSelected && segment.isEnabled && qGray(segment.selectedColor.rgb()) > 150) ink = Qt::black;
+    QColor ink = colors.color(isEnabled() ? QPalette::Active : QPalette::Disabled, QPalette::ButtonText);
+    if (segment.isSelected && qGray(segment.selectedColor.rgb()) > 150) ink = Qt::black;
     if (segment.isDimmed) ink.setAlphaF(0.45f);
 
     const int title = segment.title.isEmpty() ? 0 : QFontMetrics(font()).horizontalAdvance(segment.title);

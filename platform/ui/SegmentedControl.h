@@ -1,7 +1,5 @@
 #pragma once
 
-#include "platform/ui/Actions.h"
-
 #include <QIcon>
 #include <QWidget>
 
@@ -13,19 +11,14 @@ namespace vela {
 class SegmentedControl : public QWidget {
     Q_OBJECT
 public:
-    enum class Tracking { SelectOne, SelectAny, Momentary };
+    enum class Tracking { SelectOne, SelectAny };
 
     explicit SegmentedControl(Tracking tracking = Tracking::SelectOne, QWidget* parent = nullptr);
 
     // Answers its index. The width 0 fits the content.
     int addSegment(const QString& title, const QIcon& image = {}, int tag = 0, int width = 0);
-    void removeAllSegments();
     int segmentCount() const { return int(segments_.size()); }
-    void setTitle(int segment, const QString& title);
-    void setImage(int segment, const QIcon& image);
     void setSegmentToolTip(int segment, const QString& text);
-    void setSegmentEnabled(int segment, bool enabled);
-    bool isSegmentEnabled(int segment) const;
     // The background of the segment while it is selected.
     void setSelectedColor(int segment, const QColor& color);
     // Shown weakly although it can be pressed.
@@ -42,8 +35,6 @@ public:
     // The last segment with the tag, or -1.
     int indexOfSegmentWithTag(int tag) const;
     int tagOf(int segment) const;
-
-    void setAction(const QString& action, Responder* target = nullptr);
 
     QSize sizeHint() const override;
     QSize minimumSizeHint() const override { return sizeHint(); }
@@ -67,7 +58,7 @@ private:
         QIcon image;
         QColor selectedColor;
         int tag = 0, width = 0;
-        bool isSelected = false, isEnabled = true, isDimmed = false;
+        bool isSelected = false, isDimmed = false;
     };
     int widthOf(const Segment& segment) const;
     int segmentAt(const QPoint& place) const;
@@ -76,8 +67,6 @@ private:
 
     const Tracking tracking_;
     QList<Segment> segments_;
-    QString action_;
-    ResponderLink target_;
     int pressed_ = -1, focused_ = 0; // of the mouse, of the keyboard
     bool isInside_ = false;
 };

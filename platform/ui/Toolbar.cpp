@@ -43,10 +43,6 @@ void Toolbar::addItem(ToolbarItem* item) {
     row_->addWidget(item);
 }
 
-void Toolbar::addSpace(int points) {
-    row_->addSpacing(points);
-}
-
 void Toolbar::addFlexibleSpace() {
     row_->addStretch();
 }

@@ -26,7 +26,6 @@ public:
     explicit Toolbar(QWidget* parent = nullptr);
     ToolbarItem* addItem(QWidget* view, const QString& label = {});
     void addItem(ToolbarItem* item);
-    void addSpace(int points = 12);
     void addFlexibleSpace();
 
 protected:

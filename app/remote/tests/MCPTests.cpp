@@ -130,8 +130,7 @@ TEST_F(MCP, SwitchesAndCyclesVariants) {
             << jsonText(answer);
     }
 
-    layer->settingsController->setAvoidsEmptySelection(false);
-    layer->settingsController->selectionIndexes = QList<int>();
+    layer->settingsController->setContent({});
     EXPECT_EQ(call("set_layer_live", {{"layerID", layer->identifier()}, {"state", "live"}}),
               "Variant not found on layer '" + layer->identifier() + "'.");
 }

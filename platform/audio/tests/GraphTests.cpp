@@ -134,9 +134,7 @@ TEST(AudioGraph, SaysWhatIsWrong) {
     EXPECT_EQ(render(output), AudioNoConnection);
     EXPECT_EQ(render(output, 5000), AudioBadArgument) << "more than the buffers hold";
     EXPECT_EQ(graph.disconnectInput(effect, 0), AudioNoConnection);
-    EXPECT_EQ(graph.interactions(source).size(), 0u);
     graph.unit(source)->setInputCallback(0, numbers());
-    EXPECT_EQ(graph.interactions(source), (std::vector<AudioGraph::Connection>{{0, 0, source, 0}}));
     EXPECT_EQ(graph.connect(source, 0, effect, 0), AudioOk);
     EXPECT_EQ(render(output), AudioNoConnection) << "edits wait for the update";
     EXPECT_EQ(graph.update(), AudioOk);

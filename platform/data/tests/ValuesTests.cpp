@@ -62,10 +62,8 @@ TEST(Values, SizesAndRectanglesAreTexts) {
     EXPECT_EQ(stringFromRect({-0.5, 100000, 0.1, 0}), "{{-0.5, 100000}, {0.1, 0}}");
     EXPECT_EQ(sizeFromString("{1920, 1080}"), QSizeF(1920, 1080));
     EXPECT_EQ(rectFromString(" {{-0.5,1e5}, { 0.1, 0}} "), QRectF(-0.5, 100000, 0.1, 0));
-    for (const char* text : {"", "{}", "{1, 2", "{1, 2}}", "{1}", "{a, 2}", "{nan, 2}", "1, 2", "{1, 2, 3}"}) {
+    for (const char* text : {"", "{}", "{1, 2", "{1, 2}}", "{1}", "{a, 2}", "{nan, 2}", "1, 2", "{1, 2, 3}"})
         EXPECT_FALSE(sizeFromString(text)) << text;
-        EXPECT_FALSE(pointFromString(text)) << text;
-    }
     EXPECT_FALSE(rectFromString("{1, 2}"));
 
     const QRectF rect(-0.5, 2, 1920, 1080);

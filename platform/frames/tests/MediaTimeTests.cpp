@@ -164,11 +164,8 @@ TEST(MediaTime, IsStored) {
     EXPECT_EQ(MediaTime::fromDictionary({{"value", 5}, {"timescale", qlonglong(1) << 32 | 1}, {"flags", 1}}), none);
 }
 
-TEST(TimeRange, Intersects) {
-    TimeRange a{{0, 1}, {10, 1}}, b{{5, 1}, plus}, c{{20, 1}, {1, 1}};
-    EXPECT_EQ(a.intersection(b), (TimeRange{{5, 1}, {5, 1}}));
-    EXPECT_EQ(a.intersection(c), (TimeRange{{0, 1}, {0, 1}}));
-    EXPECT_FALSE(a.intersection(TimeRange()).isValid());
+TEST(TimeRange, EndsBeforeItsEnd) {
+    const TimeRange a{{0, 1}, {10, 1}}, b{{5, 1}, plus};
     EXPECT_TRUE(b.contains({1000000, 1}));
     EXPECT_FALSE(a.contains({10, 1}));
 }

@@ -173,11 +173,11 @@ void WebSocketSession::read() {
     });
 }
 
-void WebSocketSession::send(const QByteArray& bytes, bool isText) {
+void WebSocketSession::send(const QByteArray& utf8) {
     if (isFinished_ || closeCode_) return;
-    unsentSize_ += bytes.size();
+    unsentSize_ += utf8.size();
     if (unsentSize_ > limits_.unsentSize) return finish(UrlErrorDataLengthExceedsMaximum);
-    unsent_.push_back({bytes, isText});
+    unsent_.push_back(utf8);
     writeNext();
 }
 
@@ -202,12 +202,11 @@ void WebSocketSession::writeNext() {
         return stream_->socket.async_close(websocket::close_reason(uint16_t(*closeCode_)),
                                            [self](ErrorCode) { self->finish(0); });
     }
-    const Message& message = unsent_.front();
-    stream_->socket.text(message.isText);
-    stream_->socket.async_write(asio::const_buffer(message.bytes.constData(), message.bytes.size()),
+    const QByteArray& message = unsent_.front();
+    stream_->socket.async_write(asio::const_buffer(message.constData(), message.size()),
                                 [this, self](ErrorCode error, size_t) {
                                     if (error) return finish(codeFor(error));
-                                    unsentSize_ -= unsent_.front().bytes.size();
+                                    unsentSize_ -= unsent_.front().size();
                                     unsent_.pop_front();
                                     isWriting_ = false;
                                     writeNext();

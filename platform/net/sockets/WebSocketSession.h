@@ -18,17 +18,13 @@ public:
     void accept(std::shared_ptr<Transport> transport, const HttpHeaders& headers);
     void connect(const WebSocketRequest& request, const TlsContext& tls);
 
-    void send(const QByteArray& bytes, bool isText);
+    void send(const QByteArray& utf8);
     void close(int code);
     // Ends at once, with that code of UrlErrorDomain or with 0 in good order.
     void finish(int errorCode);
 
 private:
     struct Stream;
-    struct Message {
-        QByteArray bytes;
-        bool isText;
-    };
 
     void use(std::shared_ptr<Transport> transport);
     void shakeHands(const WebSocketRequest& request);
@@ -42,7 +38,7 @@ private:
     std::shared_ptr<Transport> transport_;
     std::unique_ptr<Stream> stream_;
     asio::steady_timer deadline_{socketContext()};
-    std::deque<Message> unsent_;
+    std::deque<QByteArray> unsent_;
     qint64 unsentSize_ = 0;
     std::optional<int> closeCode_;
     bool isOpen_ = false, isWriting_ = false, isFinished_ = false;

@@ -38,12 +38,12 @@ TEST_F(ListControllerTest, KeepsASensibleSelectionThroughEveryChange) {
     list->insertObject(d, 1);
     EXPECT_EQ(shown(), "aD*bc");
     list->setSelectedObjects({b});
-    list->removeObject(a);
+    list->removeObjects({a});
     EXPECT_EQ(shown(), "Db*c");
-    list->removeObject(b);
+    list->removeObjects({b});
     EXPECT_EQ(shown(), "Dc*");
     EXPECT_FALSE(list->canSelectNext());
-    list->removeObject(c);
+    list->removeObjects({c});
     EXPECT_EQ(shown(), "D*");
     list->selectionIndexes = QList<int>{};
     list->setSelectionIndex(7);
@@ -51,9 +51,8 @@ TEST_F(ListControllerTest, KeepsASensibleSelectionThroughEveryChange) {
     list->insertObjects({a, b}, {0, 2});
     EXPECT_EQ(shown(), "a*Db*");
     EXPECT_EQ(list->selected<Layer>(), b);
-    list->setAvoidsEmptySelection(false);
     list->removeObjects({a, b});
-    EXPECT_EQ(shown(), "D");
+    EXPECT_EQ(shown(), "D*");
     list->setContent({});
     EXPECT_EQ(list->selectionIndex(), -1);
     EXPECT_EQ(list->selection(), nullptr);
@@ -91,7 +90,7 @@ TEST_F(ListControllerTest, ObserversFollowTheSelectedObjectAndMeetAFittingWhole)
     list->setContent({a, b});
     list->selectNext();
     b->name = QString("new");
-    list->removeObject(b);
+    list->removeObjects({b});
     list->setContent({});
     EXPECT_EQ(names, (QStringList{"a", "b", "new", "a", ""}));
 }

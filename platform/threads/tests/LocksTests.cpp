@@ -1,7 +1,6 @@
 #include "platform/threads/Locks.h"
 
 #include <gtest/gtest.h>
-#include <shared_mutex>
 #include <thread>
 #include <vector>
 
@@ -33,34 +32,6 @@ TEST(RecursiveLock, LetsGoEntirelyAndComesBack) {
     EXPECT_EQ(lock.totalUnlock(), 0);
     lock.lockRecursive(-1);
     EXPECT_EQ(lock.recursiveCount(), 0);
-}
-
-TEST(ReadWriteLock, KeepsWritersAloneAndLetsEachSideInAgain) {
-    ReadWriteLock lock;
-    long one = 0, two = 0; // equal except while somebody writes
-    std::atomic<bool> isTorn{false};
-    std::vector<std::thread> threads;
-    for (int t = 0; t < 8; ++t)
-        threads.emplace_back([&, t] {
-            for (int i = 0; i < 3000; ++i) {
-                if (t < 2) {
-                    std::scoped_lock outer(lock);
-                    ++one;
-                    std::shared_lock reading(lock);
-                    std::scoped_lock inner(lock);
-                    ++two;
-                } else {
-                    std::shared_lock outer(lock);
-                    std::shared_lock inner(lock); // also when a writer waits by now
-                    if (one != two) isTorn = true;
-                }
-            }
-        });
-    for (auto& thread : threads) thread.join();
-    EXPECT_FALSE(isTorn);
-    EXPECT_EQ(one, 6000);
-    std::shared_lock reading(lock);
-    EXPECT_ANY_THROW(lock.lock()); // rather than wait for itself
 }
 
 TEST(Semaphore, GivesEachPermitOnce) {

@@ -106,7 +106,6 @@ TEST(Queue, GoesOnAfterExceptions) {
         const Queue queue("throwing", kind);
         queue.async([] { throw std::runtime_error("expected by the test"); });
         EXPECT_THROW(queue.sync([] { throw std::logic_error("for the caller"); }), std::logic_error);
-        EXPECT_THROW(queue.barrierSync([] { throw std::logic_error("for the caller"); }), std::logic_error);
         EXPECT_EQ(queue.syncResult([] { return 42; }), 42);
     }
 }
@@ -130,34 +129,6 @@ TEST(Queue, LivesUntilItsLastBlockHasRunAndFreesEachAtOnce) {
     EXPECT_TRUE(wasFreed);
 }
 
-TEST(Queue, LetsReadersInTogetherAndBarriersAlone) {
-    const Queue queue("readers", Queue::Concurrent);
-    std::atomic<int> readers{0}, most{0}, done{0};
-    int value = 0; // written under barriers only
-    std::atomic<bool> isAlone{true};
-    for (int i = 0; i < 200; ++i) {
-        if (i % 20 == 19) {
-            queue.barrierAsync([&] {
-                isAlone = isAlone && readers == 0 && done == (value + 1) * 19;
-                ++value;
-            });
-        } else {
-            queue.async([&, expected = i / 20] {
-                most = std::max<int>(most, ++readers);
-                isAlone = isAlone && value == expected;
-                std::this_thread::sleep_for(std::chrono::microseconds(200));
-                --readers;
-                ++done;
-            });
-        }
-    }
-    queue.barrierSync([&] { queue.barrierSync([&] { queue.sync([&] { ++value; }); }); });
-    EXPECT_THROW(queue.sync([&] { queue.barrierSync([] {}); }), Exception); // a reader never becomes a writer
-    EXPECT_TRUE(isAlone);
-    EXPECT_EQ(value, 11);
-    EXPECT_GT(most, 1);
-}
-
 // More waiting blocks than processors, all waiting for the one behind them.
 TEST(Queue, GrowsWhenItsThreadsWait) {
     const int count = int(std::thread::hardware_concurrency()) * 3;
@@ -170,9 +141,9 @@ TEST(Queue, GrowsWhenItsThreadsWait) {
         });
     queue.async([&] {
         for (int i = 0; i < count; ++i) go.give();
+        done.give();
     });
-    for (int i = 0; i < count; ++i) ASSERT_TRUE(done.takeWithin(Seconds(60)));
-    queue.barrierSync([] {});
+    for (int i = 0; i <= count; ++i) ASSERT_TRUE(done.takeWithin(Seconds(60)));
 }
 
 TEST(Queue, DelaysBlocks) {
@@ -201,15 +172,14 @@ TEST(RunLoopThread, DrainsWhenItStops) {
         thread.post([] { throw std::runtime_error("expected by the test"); });
         thread.post([&] {
             EXPECT_TRUE(thread.isCurrent());
-            EXPECT_TRUE(thread.postAndWait([&] { ++count; }));
             thread.stop(); // only says so here
             EXPECT_FALSE(thread.post([] {}));
         });
         start.give();
         thread.stop();
-        EXPECT_FALSE(thread.postAndWait([&] { ++count; }));
+        EXPECT_FALSE(thread.post([&] { ++count; }));
     }
-    EXPECT_EQ(count, 101);
+    EXPECT_EQ(count, 100);
 }
 
 // The thread's last block may be the one to let go of it.

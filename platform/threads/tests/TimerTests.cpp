@@ -69,7 +69,9 @@ TEST(Timer, NeitherOverlapsNorPilesUp) {
     std::atomic<int> running{0}, slowTicks{0};
     std::atomic<bool> hasOverlapped{false};
     const Queue others("others", Queue::Concurrent);
-    Timer slow(others, Seconds(0.005), [&] {
+    auto held = std::make_shared<int>(0);
+    const std::weak_ptr<int> weak = held;
+    Timer slow(others, Seconds(0.005), [&, held = std::move(held)] {
         if (++running > 1) hasOverlapped = true;
         sleepFor(0.012);
         --running;
@@ -90,7 +92,7 @@ TEST(Timer, NeitherOverlapsNorPilesUp) {
     queue.sync([] {});
     while (slowTicks < 5) sleepFor(0.001);
     slow.cancel();
-    others.barrierSync([] {});
+    EXPECT_TRUE(vela::testing::spinUntil([&] { return weak.expired(); })); // the last call is over
     EXPECT_FALSE(hasOverlapped);
 }
 

@@ -77,7 +77,7 @@ struct Panel : WindowController, OutlineSource {
         for (auto* control : {static_cast<QWidget*>(button), static_cast<QWidget*>(segments)})
             control->resize(control->sizeHint());
         button->setAction("drop:");
-        segments->setAction("drop:");
+        QObject::connect(segments, &SegmentedControl::pressed, segments, [this] { drop(); });
         popUp->setAction("drop:");
         list->setSource(this);
         return window;

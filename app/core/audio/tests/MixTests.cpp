@@ -178,7 +178,7 @@ TEST(Mixes, ShareTheLayersVolumes) {
     // A layer that comes back finds its settings.
     master->representationForLayer(layerOf(source))->mute = true;
     const Ref<Object> layer = layerOf(source);
-    show->layersController()->removeObject(layer);
+    show->layersController()->removeObjects({layer});
     EXPECT_TRUE(master->layerRepresentations.isEmpty());
     show->layersController()->insertObject(layer);
     EXPECT_TRUE(master->layerRepresentations.at(0)->mute());

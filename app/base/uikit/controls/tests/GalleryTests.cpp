@@ -90,9 +90,9 @@ TEST_F(Gallery, Buttons) {
                      return button;
                  }));
     rows.add("Chain", inAllStates<HYThemeButton>([] {
-                 auto* button = new HYThemeButton(imageNamed("ChainBroken"));
+                 auto* button = new HYThemeButton(imageNamed("eye.slash"));
                  button->setAudioButton(HYThemeButton::Chain);
-                 button->setAlternateImage(imageNamed("Chain"));
+                 button->setAlternateImage(imageNamed("eye"));
                  return button;
              }));
     rows.add("Image", inAllStates<HYThemeButton>([] {
@@ -168,7 +168,6 @@ TEST_F(Gallery, ShowStateFieldsAndViews) {
         segments->addSegment({}, imageNamed(image));
     segments->selectExactlyThisSegment(1);
     segments->setDimmed(2, true);
-    segments->setSegmentEnabled(3, false);
     auto* words = new SegmentedControl;
     for (const char* title : {"Fit", "Fill", "Stretch"}) words->addSegment(title);
     words->selectExactlyThisSegment(2);

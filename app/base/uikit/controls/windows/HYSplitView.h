@@ -4,12 +4,12 @@
 
 namespace vela {
 
-// Views that meet without a line between them.
+// Views that meet without a line between them. Nobody uses it yet.
 class HYSplitView : public SplitView {
 public:
     explicit HYSplitView(Qt::Orientation orientation = Qt::Horizontal, QWidget* parent = nullptr)
         : SplitView(orientation, parent) {
-        setDividerThickness(0);
+        setHandleWidth(0);
     }
 };
 
