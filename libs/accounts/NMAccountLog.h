@@ -19,7 +19,7 @@ namespace NMAccountLog {
 // Held weakly.
 void addReceiver(const Ref<NMAccountLogReceiver>& receiver);
 // However often it was added.
-void removeReceiver(const NMAccountLogReceiver* receiver);
+void removeReceiver(const NMAccountLogReceiver* receiver); // nobody calls it yet
 
 void log(const QString& text);
 // Followed by the caller's function, file and line.

@@ -63,7 +63,7 @@ public:
     void saveAccounts();
     void checkTokenExpiration();
     // The completion hears of each error at once, and last of the reports of all Facebook accounts, joined. Without
-    // accounts the report is null.
+    // accounts the report is null. Only tests call it.
     void checkFacebookPermissions(std::function<void(const QString& report, const Error& error)> completion) const;
 
     // Whether to show an error: not if it is the one that was shown last.

@@ -65,11 +65,6 @@ const ProviderTraits& traitsOf(NMWebServiceProvider provider) {
     return none;
 }
 
-std::optional<NMWebServiceProvider> providerWithNumber(int number) {
-    const NMWebServiceProvider provider = traitsOf(NMWebServiceProvider(number)).provider;
-    return int(provider) == number ? std::optional(provider) : std::nullopt;
-}
-
 QString getStringKeyFor(NMWebServiceProvider provider) {
     return traitsOf(provider).title;
 }

@@ -43,7 +43,6 @@ struct ProviderTraits {
 const QList<ProviderTraits>& allProviders();
 const ProviderTraits& traitsOf(NMWebServiceProvider provider);
 
-std::optional<NMWebServiceProvider> providerWithNumber(int number);
 // The title; empty for notDefined.
 QString getStringKeyFor(NMWebServiceProvider provider);
 // By the exact title; notDefined for any other text.

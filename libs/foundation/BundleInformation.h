@@ -53,9 +53,9 @@ QString appStoreFullProductName(const QString& identifier = {});
 // A text of this library in the user's language.
 QString foundationString(const QString& key, const QString& otherwise);
 // "extra" of "com.nemba.velaCast.extra"; empty when the identifier has less than four components.
-QString appStoreLastBundleComponent(const QString& identifier = {});
+QString appStoreLastBundleComponent(const QString& identifier = {}); // only tests call it
 // The page about the application on the maker's web site.
-QUrl nembaConnectURL();
+QUrl nembaConnectURL(); // only tests call it
 
 // Whether the path begins with that of the application's bundle.
 bool isPathInBundle(const QString& path);

@@ -9,6 +9,7 @@ struct re_pattern_buffer;
 namespace vela {
 
 // A POSIX extended regular expression. Positions count the text's own characters. Immutable, safe from any thread.
+// Only tests call this.
 class CSRegex {
 public:
     struct Range {

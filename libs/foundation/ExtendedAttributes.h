@@ -7,7 +7,7 @@
 namespace vela {
 
 // Values that a file carries beside its content, in the form in which other applications of the maker read them. One
-// that is missing reads as false, 0 or none.
+// that is missing reads as false, 0 or none. Only tests call this.
 class ExtendedAttributes {
 public:
     explicit ExtendedAttributes(const QString& path) : path_(path) {}

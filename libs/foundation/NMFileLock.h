@@ -7,7 +7,7 @@ namespace vela {
 // An advisory lock on a whole existing file, so that processes, and threads of one process, take turns with it. Waits
 // in the constructor until the lock is held, and lets go in the destructor. For a file that cannot be opened there is
 // no lock, and all calls do nothing. One thread must not make a second lock for the same file: it would wait for
-// itself.
+// itself. Only tests call this.
 class NMFileLock {
 public:
     explicit NMFileLock(const QString& path);

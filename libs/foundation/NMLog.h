@@ -31,12 +31,12 @@ void NMLogClose();
 // The open file's path; empty without one.
 QString NMLogPath();
 // The last lines of the open file, up to 10,240 bytes.
-QString NMLogContent();
+QString NMLogContent(); // only tests call it
 
 // Writes what is running, on which system and for whom.
 void NMLogSessionHeader(const QString& sessionName = {});
 // Writes an error code with its place; nothing for 0.
-void NMLogError(int32_t code, const char* context, const char* file, int64_t line);
+void NMLogError(int32_t code, const char* context, const char* file, int64_t line); // only tests call it
 
 // Writes captured bytes to the destinations.
 void NMLogSnifferCallback(const NMLogSniffer& sniffer, const char* bytes, size_t length);

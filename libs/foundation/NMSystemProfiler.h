@@ -13,7 +13,7 @@ public:
     // ordinary users. `root` is where the system's files lie, for tests.
     static QVariantList generateSystemProfileArray(const QString& root = QStringLiteral("/"));
     // The profile as an XML property list.
-    static QString generateSystemProfileAsXML();
+    static QString generateSystemProfileAsXML(); // only tests call it
     static QString quickTimeVersionString() { return QStringLiteral("QuickTime not found."); }
 };
 

@@ -12,7 +12,7 @@ int compareVersion(const QString& version, const QString& withVersion, bool igno
 // The whole number at the start of the text, after blanks; 0 without one, the nearest int when it is too large.
 int leadingNumber(const QString& text);
 
-// Whether the system release is at least the one named.
+// Whether the system release is at least the one named. Only tests call these.
 bool NMRunningOnLeopardOrHigher();
 bool NMRunningOnSnowLeopardOrHigher();
 bool NMRunningOnLionOrHigher();

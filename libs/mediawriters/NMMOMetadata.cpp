@@ -10,10 +10,6 @@ const QList<Property<QString> NMMOMetadata::*>& NMMOMetadata::all() {
     return list;
 }
 
-void NMMOMetadata::copyFrom(const NMMOMetadata& other) {
-    for (auto text : all()) this->*text = (other.*text)();
-}
-
 QVariantMap NMMOMetadata::texts() const {
     QVariantMap result;
     for (auto text : all()) {

@@ -20,8 +20,6 @@ public:
     Property<QString> text{this, "text"};
     Property<QString> type{this, "type"};
 
-    // Takes over the twelve texts.
-    void copyFrom(const NMMOMetadata& other);
     // The texts that are not empty, by name.
     QVariantMap texts() const;
 

@@ -5,6 +5,7 @@
 namespace vela {
 
 // Writes each picture into a file of its own: for ".../shot.png", "shot-000001.png" and so on. Sound is ignored.
+// Only tests call this.
 class NMMOPNGWriter : public QueuedWriter {
 public:
     explicit NMMOPNGWriter(const QUrl& url);

@@ -39,7 +39,7 @@ public:
     void sendSampleBuffer(const SampleBufferRef& buffer);
     // Halves the sound until its pieces have at most that many samples, and sends each when it is due.
     void splitAndSendAudioBuffer(const SampleBufferRef& buffer, const Queue& splitQueue, const Queue& sendQueue,
-                                 int maxSplitBufferSize);
+                                 int maxSplitBufferSize); // only tests call it
 
     // Later sends do nothing. The source leaves the network when those that are under way have ended.
     void destroy();

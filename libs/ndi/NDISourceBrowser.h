@@ -31,7 +31,7 @@ public:
     NDISourceBrowser(const Options& options, const Weak<NDISourceBrowserDelegate>& delegate);
 
     QList<Ref<NDIReceiveSource>> availableSources() const { return sources_; }
-    QList<Ref<NDIReceiveSource>> sourcesWithName(const QString& name) const;
+    QList<Ref<NDIReceiveSource>> sourcesWithName(const QString& name) const; // only tests call it
 
     // Nothing is announced after this. The sources stay as they were.
     void stopAndCleanUp();

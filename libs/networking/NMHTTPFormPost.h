@@ -16,7 +16,7 @@ public:
     Error error; // of the last submission
 
     // The body of the answer, as far as it arrived; null when there is nothing to send or nowhere to send it.
-    QByteArray submitForm();
+    QByteArray submitForm(); // only tests call it
 
     // "key=value&key=value"; empty for an empty dictionary. In keys "&" becomes "+", and nothing else is escaped.
     static QString escapedParameterStringForDictionary(const QVariantMap& dictionary);

@@ -40,9 +40,9 @@ public:
     QUrl feedURL() const { return feedURL_; }
     QUrl webURL() const { return webURL_; }
     // The first unread item, else the feed's page.
-    QUrl urlToOpenInBrowser() const;
+    QUrl urlToOpenInBrowser() const; // only tests call it
     // Where the page's button leads back to, and what it says.
-    void setReturnURL(const QString& url, const QString& buttonTitle = {});
+    void setReturnURL(const QString& url, const QString& buttonTitle = {}); // only tests call it
 
 private:
     QString readDateKey() const;

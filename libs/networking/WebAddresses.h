@@ -18,6 +18,6 @@ bool isHostReachable(const QUrl& url);
 // Whether this machine has a connection by which it could load the address.
 bool isNetworkConnectionUp(const QUrl& url);
 // Shows the desktop's network settings. False when they were found but could not be opened.
-bool showNetworkDiagnostics();
+bool showNetworkDiagnostics(); // nobody calls it yet
 
 } // namespace vela

@@ -32,6 +32,7 @@ public:
 
     void getJSON(const QString& path, const Parameters& body, const HttpHeaders& headers, JsonCompletion done) const;
     void postJSON(const QString& path, const Parameters& body, const HttpHeaders& headers, JsonCompletion done) const;
+    // Nobody calls it yet.
     void putJSON(const QString& path, const Parameters& body, const HttpHeaders& headers, JsonCompletion done) const;
 
     // A body that is no JSON object or list comes together with an error that says so.

@@ -14,7 +14,7 @@ public:
     static NMDataStore& shared();
 
     NMKeychainStore& keychain();
-    void saveObject(const QVariant& object, const QString& key, Kind kind);
+    void saveObject(const QVariant& object, const QString& key, Kind kind); // only tests call it
     // `edit` may run later and on another thread. A file that can't be read is left alone, a damaged one set aside.
     void updateObject(const QString& key, StoredValueEdit edit, Kind kind);
     // Invalid when there is none.

@@ -47,11 +47,4 @@ QByteArray codeExchangeBody(const NMWebServiceClientCredentials& credentials, co
     return client.toUtf8() + authorizationCodeRequestBody(code);
 }
 
-QString authorizationCode(const QString& address, const QString& marker) {
-    const auto at = address.indexOf(marker);
-    if (at < 0) return {};
-    const QString code = address.mid(at + marker.size()).section('&', 0, 0);
-    return code.isEmpty() ? QStringLiteral("") : QUrl::fromPercentEncoding(code.toUtf8());
-}
-
 } // namespace vela

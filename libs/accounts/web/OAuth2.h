@@ -28,7 +28,4 @@ QByteArray authorizationCodeRequestBody(const QString& code);
 // The body after client, secret and redirect address: what YouTube, Twitch, Vimeo and Instagram take.
 QByteArray codeExchangeBody(const NMWebServiceClientCredentials& credentials, const QString& code);
 
-// The decoded text between the marker, "code=" for one, and the next "&". Null without the marker.
-QString authorizationCode(const QString& address, const QString& marker);
-
 } // namespace vela

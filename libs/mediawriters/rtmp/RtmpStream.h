@@ -43,7 +43,7 @@ public:
     double averageStreamRate() const { return averageRate_; }
     int64_t totalDataTransmittedSize() const { return sentBytes_; }
     // How many samples of the rate are held; 60 at first.
-    int performanceDataSize() const;
+    int performanceDataSize() const; // nobody calls it yet
     void setPerformanceDataSize(int size);
     // A sample for each second: bytes sent, and bytes waiting (the last 60).
     QList<double> getPerformanceData() const;

@@ -4,7 +4,7 @@
 
 namespace vela {
 
-// What BoxCast names in the member "error" of a refusal. A case's position is its code.
+// What BoxCast names in the member "error" of a refusal. A case's position is its code. Only tests call this.
 enum class BoxCastError {
     badRequest,
     unauthorized,

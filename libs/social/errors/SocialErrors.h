@@ -54,7 +54,7 @@ bool isOutage(const Error& error);
 // For errors of which only domain and code are left. None for other domains than the first three.
 namespace NMSocialNetworkingErrorConverter {
 std::optional<Error> convert(const Error& error);
-std::optional<QString> fetchDescription(const Error& error);
+std::optional<QString> fetchDescription(const Error& error); // only tests call it
 } // namespace NMSocialNetworkingErrorConverter
 
 } // namespace vela

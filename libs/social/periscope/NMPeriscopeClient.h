@@ -24,10 +24,10 @@ public:
                           SuccessCompletion done) const;
     void stopBroadcasting(const QString& path, const HttpHeaders& authHeader, const QVariantMap& parameters,
                           SuccessCompletion done) const;
-    // The whole answer, when it lists any "broadcasts".
+    // The whole answer, when it lists any "broadcasts". Nobody calls it yet.
     void fetchBroadcastsList(const QString& path, const HttpHeaders& authHeader, Completion done) const;
     void fetchBrodcastDetails(const QString& path, const HttpHeaders& authHeader, const QVariantMap& parameters,
-                              Completion done) const;
+                              Completion done) const; // nobody calls it yet
 };
 
 } // namespace vela

@@ -33,7 +33,7 @@ public:
     void fetchLiveBroadcastsStatistics(const QString& accessToken, const QString& quotaUser, const QString& broadcastID,
                                        Completion done) const;
     void fetchVideoStatistics(const QString& accessToken, const QString& quotaUser, const QString& videoID,
-                              Completion done) const;
+                              Completion done) const; // nobody calls it yet
     void fetchChannelStatistics(const QString& accessToken, const QString& quotaUser, const QString& channelID,
                                 Completion done) const;
     // `path` has a query already.

@@ -8,7 +8,6 @@ namespace vela {
 
 namespace {
 constexpr double pi = std::numbers::pi, radians = pi / 180;
-constexpr double equator = 40'075'016.686; // metres
 // Beyond, the map would not end: it is a square.
 constexpr double furthestLatitude = 85.05112877980659;
 } // namespace
@@ -20,10 +19,6 @@ QPointF mapPoint(const Location& location) {
 
 Location locationOfMapPoint(const QPointF& point) {
     return {std::atan(std::sinh(pi * (1 - 2 * point.y() / mapSide))) / radians, point.x() / mapSide * 360 - 180};
-}
-
-double mapPointsPerMeter(double latitude) {
-    return mapSide / equator / std::cos(std::clamp(latitude, -furthestLatitude, furthestLatitude) * radians);
 }
 
 } // namespace vela

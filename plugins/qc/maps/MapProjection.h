@@ -14,7 +14,5 @@ struct Location {
 
 QPointF mapPoint(const Location& location);
 Location locationOfMapPoint(const QPointF& point);
-// How many points of the map a metre takes at that latitude.
-double mapPointsPerMeter(double latitude);
 
 } // namespace vela
