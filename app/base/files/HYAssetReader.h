@@ -7,6 +7,7 @@
 namespace vela {
 
 // The sound of a media file, decoded into memory as a whole and handed out piece by piece, over and over.
+// Only tests call this.
 class HYAssetReader {
 public:
     // Null for what is no media file. Without sound there are no samples.

@@ -7,6 +7,7 @@ namespace vela {
 
 // Describes a film as a clip in the interchange format of an editor, so that it can be imported there with name,
 // length, rate, time code and place. Fills a template of the application; what goes wrong is logged.
+// Only tests call this.
 class HYFCPInterchangeXML {
 public:
     HYFCPInterchangeXML();

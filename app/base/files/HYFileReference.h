@@ -64,12 +64,12 @@ public:
     // Where to read it now: the original stands in for a copy whose volume does not answer.
     QString pathToRead(Seconds patience = briefPatience) const;
     // Relocates: the identifier stays, and a reference that is copied into the document copies the new file.
-    void setOriginalURL(const QUrl& url, HYFileReferenceMode mode);
+    void setOriginalURL(const QUrl& url, HYFileReferenceMode mode); // only tests call it
 
     QString filenameInBundle() const; // the identifier with the extension of the file
     bool canOpenOriginalURL() const;
-    QString referencedLocationString() const;
-    bool revealInFinder() const; // false when the original is gone
+    QString referencedLocationString() const; // nobody calls it yet
+    bool revealInFinder() const;              // false when the original is gone
     // The show's own copy lies there from now on.
     void useOwnCopy(const QUrl& copy, Seconds patience = briefPatience);
     // Copies that file into the package that the show has now. Until the copy is there it is played from where it was.

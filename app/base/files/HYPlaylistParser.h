@@ -23,7 +23,7 @@ public:
 
     // The second part of the text when it is split at every separator; null without one.
     static QString getSubstringOfString(const QString& text, const QString& separator);
-    static MediaTime durationOfMediaFile(const QUrl& url); // zero when it can't be opened
+    static MediaTime durationOfMediaFile(const QUrl& url); // zero when it can't be opened; nobody calls it yet
     static QVariantMap metadataOfMediaFile(const Asset& asset);
 };
 

@@ -29,12 +29,12 @@ public:
 
     // Whatever the case and the blanks around; None for an unknown name. `seekTime` is written only by a seek.
     static Control controlFromString(const QString& name, double* seekTime = nullptr);
-    // Unknown names are skipped; each seek appends its seconds.
+    // Unknown names are skipped; each seek appends its seconds. Only tests call it.
     static QList<Control> controlsFromStrings(const QStringList& names, QList<double>* seekTimes = nullptr);
     // Empty for anything but one known command.
     static QString stringFromControl(quint64 control);
-    static QStringList stringsFromControls(const QList<quint64>& controls);
-    static QStringList stringsFromBitmask(quint64 mask); // in the order of the bits
+    static QStringList stringsFromControls(const QList<quint64>& controls); // only tests call it
+    static QStringList stringsFromBitmask(quint64 mask);                    // in the order of the bits
 };
 
 } // namespace vela

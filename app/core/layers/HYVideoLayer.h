@@ -64,7 +64,7 @@ public:
     Setting addSetting() { return addLayerSetting(editSetting()); }
     Setting addLayerSetting(const Setting& original);
     void removeEditSetting();
-    void removeLayerSetting(const Setting& setting);
+    void removeLayerSetting(const Setting& setting); // only tests call it
     void insertSettings(const QMap<int, Setting>& settingsByIndex, const QString& editedNow = {});
     void insertDriedSettings(const QMap<int, QVariantMap>& dictionariesByIndex, const QString& editedNow = {});
     void removeSettings(const QList<int>& indexes, const QString& editedNow = {});

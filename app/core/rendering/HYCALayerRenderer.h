@@ -17,7 +17,7 @@ public:
 };
 
 // Draws a living layer tree about 30 times a second, for devices that show their picture only as layers. Safe from any
-// thread: all work is done in order on a queue of its own.
+// thread: all work is done in order on a queue of its own. Only tests call this.
 class HYCALayerRenderer : public Object {
 public:
     explicit HYCALayerRenderer(std::shared_ptr<LayerTree> layer) : layerToRender_(std::move(layer)) {}

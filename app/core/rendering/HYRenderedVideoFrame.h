@@ -16,13 +16,15 @@ public:
     // A single transparent pixel. Null without memory.
     static std::shared_ptr<const HYRenderedVideoFrame>
     clearVideoFrameWithHostTime(uint64_t hostTime, uint64_t previousHostTime, const MediaTime& presentationTimeStamp,
-                                const MediaTime& duration);
+                                const MediaTime& duration); // only tests call it
+    // Only tests call it.
     std::shared_ptr<const HYRenderedVideoFrame>
     cloneWithNewPresentationTimeStamp(const MediaTime& presentationTimeStamp, const MediaTime& duration) const;
 
     // The picture in its own size as a PNG file; empty when there is none.
     QByteArray pngData() const;
 
+    // It may be a source's own, without alpha or as video: who reads its bytes asks `PixelBuffer::bgra`.
     const PixelBufferRef pixelBuffer;
     const uint64_t hostTime, previousHostTime;
     const MediaTime presentationTimeStamp; // starts at zero with the program

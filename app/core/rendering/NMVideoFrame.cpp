@@ -1,6 +1,5 @@
 #include "app/core/rendering/NMVideoFrame.h"
 
-#include <QColorSpace>
 #include <cmath>
 
 namespace vela {
@@ -34,12 +33,6 @@ QSize NMCoreVideoFrame::videoSize() const {
     int width = imageBuffer_->width();
     if (aspect.width() > 0 && aspect.height() > 0) width = int(double(width) * aspect.width() / aspect.height());
     return {width, imageBuffer_->height()};
-}
-
-bool NMCoreVideoFrame::saveToFile(const QString& path) const {
-    QImage picture = image();
-    picture.setColorSpace(QColorSpace::SRgb);
-    return picture.save(path, "PNG");
 }
 
 QSize NMCoreImageFrame::videoSize() const {

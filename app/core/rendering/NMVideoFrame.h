@@ -51,8 +51,6 @@ public:
     QSize videoSize() const override;
     PixelBufferRef imageBuffer() const override { return imageBuffer_; }
     QImage image() const { return PixelBuffer::image(imageBuffer_); }
-    // Writes a PNG file; false when that fails.
-    bool saveToFile(const QString& path) const;
 
 private:
     const PixelBufferRef imageBuffer_;

@@ -33,10 +33,6 @@ QString apiEndpointForLayerSet(const QString& document, const QString& layerSet)
     return below(apiEndpointForDocument(document), "layer-sets", layerSet);
 }
 
-QString apiEndpointForOutputDestination(const QString& document, const QString& output) {
-    return below(apiEndpointForDocument(document), "output-destinations", output);
-}
-
 QString apiEndpointForSource(const QString& document, const QString& source) {
     return source.isEmpty() ? QString() : below(apiEndpointForDocument(document), "sources", document + '-' + source);
 }

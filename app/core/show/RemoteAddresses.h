@@ -11,7 +11,6 @@ QString apiEndpointForDocument(const QString& document);
 QString apiEndpointForLayer(const QString& document, const QString& layer);
 QString apiEndpointForLayerVariant(const QString& document, const QString& layer, const QString& variant);
 QString apiEndpointForLayerSet(const QString& document, const QString& layerSet);
-QString apiEndpointForOutputDestination(const QString& document, const QString& output);
 // `source` is its own identifier, without the show's in front.
 QString apiEndpointForSource(const QString& document, const QString& source);
 QString apiEndpointForFilter(const QString& document, const QString& source, const QString& filter);

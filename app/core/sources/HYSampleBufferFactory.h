@@ -15,7 +15,7 @@ struct HYSampleBufferFactory {
     static std::shared_ptr<SampleBuffer> convertAudioDataValuesToFloatFor(QByteArrayView data,
                                                                           const MediaTime& presentationTimeStamp,
                                                                           int channelCount, int sampleCount,
-                                                                          double sampleRate);
+                                                                          double sampleRate); // only tests call it
 };
 
 } // namespace vela

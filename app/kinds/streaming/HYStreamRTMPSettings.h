@@ -19,7 +19,7 @@ public:
     Property<QString> password{this, "password", "", &HYStreamRTMPSettings::serverDidChange};
     Property<bool> showPassword{this, "showPassword"};
 
-    bool areFullSettingsProvided() const;
+    bool areFullSettingsProvided() const; // nobody calls it yet
     bool areRequiredSettingsProvided() const { return !ingestServerUrlString().isNull(); }
     // With key, user and password in it, so never for a log. Empty when there is none. The rate is in kbit/s.
     QUrl createRTMPUrlWithVideoDataRateValue(int64_t videoDataRate) const;

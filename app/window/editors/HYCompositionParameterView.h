@@ -48,9 +48,9 @@ public:
     const QList<ParameterGroupView*>& groups() const { return groups_; }
 
     // Brings up to date what no binding follows.
-    void noteRendererParametersChanged();
+    void noteRendererParametersChanged(); // nobody calls it yet
     // Wells pause by themselves while they are not shown; this is for a view that is shown but covered.
-    void pauseAllImageParameterViews(bool pauses);
+    void pauseAllImageParameterViews(bool pauses); // nobody calls it yet
 
     // {group: {"collapsed": true}} for each group that is folded.
     QVariantMap dictionaryRepresentationOfUIStates() const;

@@ -39,7 +39,7 @@ public:
     void setShowPTZControls(bool shows);
     void setShowAudioMeter(bool shows);
     void setDrawBorder(bool draws);
-    void setOutputMirrored(bool isMirrored);
+    void setOutputMirrored(bool isMirrored); // only tests call it
 
     // Whether the drag is of use; with `performActions` it was dropped. Without this nothing can be dropped.
     std::function<bool(const DragInfo& drag, bool performActions)> processDragOperation;

@@ -45,11 +45,11 @@ public:
 
     void setMuted(bool muted);
     bool isMuted() const { return isMuted_; }
-    void setMutedColor(const QColor& color); // an invalid one is the theme's
+    void setMutedColor(const QColor& color); // an invalid one is the theme's; nobody calls it yet
     void setKnobEnabled(bool enabled);
     void setDrawBackground(bool draws);
-    void setHideExterior(bool hides);
-    void setDrawDBTicks(bool draws); // beside vertical bars
+    void setHideExterior(bool hides); // nobody calls it yet
+    void setDrawDBTicks(bool draws);  // beside vertical bars
 
     struct Tick {
         int dbValue;

@@ -19,7 +19,7 @@ public:
 
     static Error errorWithCode(int64_t code, QVariantMap userInfo = {});
     // An error that stands for several.
-    static Error errorWithUnderlyingErrors(const QList<Error>& errors);
+    static Error errorWithUnderlyingErrors(const QList<Error>& errors); // only tests call it
     // The errors that this one stands for; none unless it is of the application's domain and code 0.
     static QList<Error> underlyingErrors(const Error& error);
 };

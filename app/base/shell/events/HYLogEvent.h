@@ -37,8 +37,8 @@ public:
     const std::function<void()> acknowledgeAction; // to be run when the user has taken note; may be empty
 
     // "Started (14:05:09)" unless somebody has set another text.
-    QString presentableString() const;
-    void setPresentableString(const QString& text);
+    QString presentableString() const;              // only tests call it
+    void setPresentableString(const QString& text); // only tests call it
 
 protected:
     void setup() override;

@@ -72,12 +72,4 @@ void Troubles::withdraw(const QString& subject) {
     change([&] { told_.removeIf([&](const Told& one) { return one.trouble.subject == subject; }); });
 }
 
-void Troubles::release(const QString& subject) {
-    change([&] {
-        for (Told& each : told_)
-            if (each.trouble.subject == subject && each.trouble.kind == Trouble::Kind::CallsForUser)
-                each.trouble.kind = Trouble::Kind::Event;
-    });
-}
-
 } // namespace vela

@@ -45,8 +45,6 @@ public:
     void tell(const QString& subject, Trouble trouble);
     // Also what calls for the user.
     void withdraw(const QString& subject);
-    // What calls for the user stays, but no longer than any event.
-    void release(const QString& subject);
 
 private:
     struct Told {

@@ -5,7 +5,7 @@
 namespace vela {
 
 // Passwords for accounts on servers, among the user's other secrets. May wait for the user to unlock them. Errors are
-// of the domain "NMKeychainError", with the status as code.
+// of the domain "NMKeychainError", with the status as code. Only tests call this.
 class SECPKeychain {
 public:
     // Null without such a password.

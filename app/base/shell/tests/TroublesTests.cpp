@@ -56,12 +56,6 @@ TEST_F(Record, WhatCallsForTheUserStaysUntilItIsAcknowledgedOrReplacedByItsLike)
     EXPECT_THAT(shown(), ElementsAre("Lost again"));
     EXPECT_TRUE(troubles->callsForUser());
 
-    troubles->release("run");
-    EXPECT_THAT(shown(), ElementsAre("Lost again"));
-    EXPECT_FALSE(troubles->callsForUser());
-    troubles->tell("run", {});
-    EXPECT_TRUE(troubles->isEmpty());
-    troubles->tell("run", {.text = "Full", .kind = Kind::CallsForUser});
     troubles->withdraw("run");
     EXPECT_TRUE(troubles->isEmpty());
 }

@@ -11,7 +11,7 @@ namespace vela {
 // as it is observed, except for the observer itself. All ends when the controller goes or the observer is gone.
 //
 // Nothing is registered without an object, a key path or a block, nor for a key path of an object that is observed here
-// already: the first block stays.
+// already: the first block stays. Only tests call this.
 class HYKVOController : public Object {
 public:
     struct KeyPathChange : Change {

@@ -50,7 +50,7 @@ public:
     QColor foregroundColorForState(bool highlighted, bool selected, bool disabled) const;
     QColor backgroundColorForState(bool highlighted, bool selected, bool disabled) const;
     QGradientStops backgroundGradientForState(bool highlighted, bool selected, bool disabled) const;
-    QColor borderColorForState(bool highlighted, bool selected, bool disabled) const;
+    QColor borderColorForState(bool highlighted, bool selected, bool disabled) const; // nobody calls it yet
     // By HYLiveState; any other number is off.
     QColor colorForLiveState(int liveState) const;
     QColor textColorForLiveState(int liveState) const;

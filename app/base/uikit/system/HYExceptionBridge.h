@@ -6,6 +6,7 @@
 
 namespace vela {
 
+// Only tests call this.
 class HYExceptionBridge {
 public:
     // Runs the block. What it throws becomes an error with the exception's name as domain, code 0 and its user info.

@@ -5,7 +5,7 @@
 namespace vela {
 
 // The host of a URL; "unkown" when the text has none.
-QString URLHost(const QString& text);
+QString URLHost(const QString& text); // only tests call it
 
 // Four decimal numbers from 0 to 255 with dots between, and nothing else.
 bool isValidIPv4Address(const QString& text);

@@ -19,7 +19,7 @@ public:
     // Puts the value in the place of every sample held.
     void clearWith(double value);
     // Holds that many samples afterwards, all equal to the average before; when it holds as many, they stay.
-    void resizeWithElementCapacity(size_t capacity);
+    void resizeWithElementCapacity(size_t capacity); // only tests call it
 
     // The running averages of the points. None when the kernel is 0 or longer than the list. `truncate` leaves out the
     // first ones, in which the window was not yet full.

@@ -10,6 +10,8 @@
 
 namespace vela {
 
+// Only tests call what is in here.
+
 // True for lists of one entry or none, too.
 template <typename T> bool containsOnlyIdenticalObjects(const QList<T>& list) {
     return list.isEmpty() || list.count(list.last()) == list.size();

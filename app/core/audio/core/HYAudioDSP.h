@@ -19,7 +19,7 @@ float HYAudioDSP_MagToDecibelWithLowerLimit(float magnitude, float lowerLimit);
 // Adds the gain of a linear factor to each level.
 void HYAudioDSP_DecibelsScaled(std::span<float> decibels, float factor);
 
-// From one stereo buffer to two channels, and back.
+// From one stereo buffer to two channels, and back. Nobody calls the first yet.
 AudioStatus HYAudioDSP_Deinterleave(const AudioBufferList& from, const AudioBufferList& to, uint32_t frames);
 AudioStatus HYAudioDSP_Interleave(const AudioBufferList& from, const AudioBufferList& to, uint32_t frames);
 

@@ -11,7 +11,7 @@ namespace vela {
 // waits until it is no longer guarded, clears the values and revokes the request.
 //
 // The table does not own the values: who inserts one keeps it alive until it is overwritten. Keys are below the
-// capacity and dimensions below their number.
+// capacity and dimensions below their number. Only tests call this.
 class HYAudioGuardedHashTable {
 public:
     HYAudioGuardedHashTable(size_t capacity, size_t dimensions);

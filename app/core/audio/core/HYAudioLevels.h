@@ -31,7 +31,7 @@ AudioStatus HYAudioLevels_MagToDB(HYAudioLevels& levels);
 // By a linear factor.
 AudioStatus HYAudioLevels_Scale(HYAudioLevels& levels, float factor);
 // AudioBadArgument when the other has more channels.
-AudioStatus HYAudioLevels_Add(HYAudioLevels& levels, const HYAudioLevels& other);
+AudioStatus HYAudioLevels_Add(HYAudioLevels& levels, const HYAudioLevels& other); // nobody calls it yet
 
 // The mean of the latest values. The window counts as full of zeros at first.
 class HYAudioMovingAverage {

@@ -82,7 +82,7 @@ public:
     // Null when there is none with that identifier.
     Ref<HYAudioMixConfiguration> configurationForIdentifier(const QString& identifier) const;
     // The program mix when there is none with that identifier.
-    uint32_t mixConfigurationIDForIdentifier(const QString& identifier) const;
+    uint32_t mixConfigurationIDForIdentifier(const QString& identifier) const; // only tests call it
     bool allowsDeletion(uint32_t mix) const { return mix != masterMixID(); }
     bool allowsRenaming(uint32_t mix) const { return mix != masterMixID(); }
     std::shared_ptr<AudioUnit> dynamicsUnitForMix(uint32_t mix) const;

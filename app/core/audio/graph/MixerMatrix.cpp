@@ -134,19 +134,4 @@ AudioStatus MixerMatrix::setMatrixMasterVolume(float volume) {
         "ERROR setting matrix master volume: %1");
 }
 
-AudioStatus MixerMatrix::enableMatrixIOBus(uint32_t bus, uint32_t scope, bool enable) {
-    const auto mixer = unit();
-    const auto side = unitScope(scope);
-    if (!mixer) return AudioNotInitialized;
-    if (bus >= Buses || !side) return AudioBadArgument;
-    return set(*mixer, {AudioMixerEnable, *side, bus}, enable ? 1 : 0);
-}
-
-bool MixerMatrix::isMatrixIOBusEnabled(uint32_t bus, uint32_t scope) const {
-    const auto mixer = unit();
-    const auto side = unitScope(scope);
-    float value = 0;
-    return mixer && bus < Buses && side && !mixer->parameter({AudioMixerEnable, *side, bus}, value) && value > 0;
-}
-
 } // namespace vela

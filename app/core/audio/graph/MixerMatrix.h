@@ -30,8 +30,6 @@ public:
     AudioStatus setMatrixCrosspointVolume(float volume, uint32_t inputBus, uint32_t outputBus);
     float matrixCrosspointVolume(uint32_t inputBus, uint32_t outputBus) const;
     AudioStatus setMatrixMasterVolume(float volume);
-    AudioStatus enableMatrixIOBus(uint32_t bus, uint32_t scope, bool enable);
-    bool isMatrixIOBusEnabled(uint32_t bus, uint32_t scope) const;
 
     // Until it goes, renders keep the volumes from before, and then see all new ones at once.
     std::unique_ptr<AudioParameterGroup> group() const;

@@ -35,8 +35,8 @@ public:
 
     // Settings of a source's subgraph: {"input": …, "effects": …}. Those of a source that is not connected yet wait
     // until it is. Pushed ones are kept while the source connects anew, and put back by pop.
-    void pushSettings(const Source& source);
-    void popSettings(const Source& source);
+    void pushSettings(const Source& source); // nobody calls it yet
+    void popSettings(const Source& source);  // nobody calls it yet
     void setSettings(const QVariantMap& settings, const Source& source);
     void setDynamicsParameters(const QVariantMap& parameters, const Source& source);
     void setDynamicsActive(bool active, const Source& source);

@@ -21,7 +21,7 @@ constexpr uint32_t HYAudioNoMix = 0xFFFFFFFF;
 
 // What a mix is for. The names are stored.
 enum class ConfigurationType { MasterMix = 0, CustomMix = 1, MixMinus = 2, SoloSource = 3, Undefined = 4, None = 5 };
-ConfigurationType configurationTypeForString(const QString& name);
+ConfigurationType configurationTypeForString(const QString& name); // nobody calls it yet
 QString stringForConfigurationType(ConfigurationType type);
 
 class HYAudioMixConfigurationDelegate {
@@ -66,7 +66,7 @@ public:
 
     // Sources that this mix leaves out.
     void addMinusSource(const Ref<HYAudioSource>& source);
-    void removeMinusSource(const Ref<HYAudioSource>& source);
+    void removeMinusSource(const Ref<HYAudioSource>& source); // only tests call it
     QSet<QString> minusSourceIdentifiers() const;
     // Plays this source alone, at its gain, and silence when it is gone; null: all of them.
     void setSoloSource(const Ref<HYAudioSource>& source);

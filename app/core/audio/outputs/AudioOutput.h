@@ -35,7 +35,7 @@ public:
     virtual int channelCount() const { return 0; }
     QStringList outputChannels() const; // for the user
     virtual QList<int> connectedOutputChannels() const { return {}; }
-    QList<int> unconnectedOutputChannels() const;
+    QList<int> unconnectedOutputChannels() const; // only tests call it
     // The channels for a stereo mix; empty when the device names none.
     virtual QList<int> preferredChannelMap() const { return {}; }
 

@@ -23,7 +23,7 @@ AudioStatus HYAudioUnitSetBusses(AudioUnit& unit, AudioScope scope, uint32_t cou
 AudioStatus HYAudioUnitSetCrosspointVolume(AudioUnit& matrix, uint32_t inputChannel, uint32_t outputChannel,
                                            float volume);
 
-// A ramp over some frames. None for a parameter that cannot ramp.
+// A ramp over some frames. None for a parameter that cannot ramp. Nobody calls it yet.
 std::optional<AudioParameterEvent> HYAudioUnitCreateRampedParameterEvent(const AudioUnit& unit,
                                                                          const AudioParameter& parameter,
                                                                          uint32_t frames, float start, float end);

@@ -44,7 +44,7 @@ public:
     void loadWaveformWithSampleRate(double valuesPerSecond, const LXTimeRange& range);
     // Makes quiet passages as high as loud ones: evens out the level over windows of `interval` seconds. No value grows
     // by more than `maximumAmplification`, unless that is 0.
-    void enhanceWaveformWithInterval(double interval, double maximumAmplification);
+    void enhanceWaveformWithInterval(double interval, double maximumAmplification); // only tests call it
 
 private:
     struct Load;

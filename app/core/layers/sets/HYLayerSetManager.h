@@ -22,7 +22,7 @@ public:
     Set layerSetForIdentifier(const QString& identifier) const;
 
     // With a name that no other has, and not inserted. The last two are null when the show is gone.
-    Set createEmptyLayerSet();
+    Set createEmptyLayerSet(); // only tests call it
     Set createLayerSetFromCurrentLayerStack();
     // Has the members, but not the triggers.
     Set createDuplicateOfLayerSet(const HYLayerSet& original);

@@ -52,7 +52,7 @@ public:
     uint64_t renderDuration() const { return renderDuration_ + drawingDuration(); }
     uint64_t drawingDuration() const { return drawingCost_->nanoseconds; }
     // What the last render drew, in that size; null without an instance.
-    PixelBufferRef createSnapshotImage(QSize size);
+    PixelBufferRef createSnapshotImage(QSize size); // nobody calls it yet
     // Shows the graph to `visit`, between two frames. False without an instance.
     bool visitPatch(const std::function<void(Patch&)>& visit);
 

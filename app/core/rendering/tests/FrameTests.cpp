@@ -73,7 +73,7 @@ TEST(NMFrameConverter, FitsWithoutEnlarging) {
     EXPECT_EQ(NMFrameConverter::createImageFromFrame(frame, {3840, 2160}).size(), QSize(1920, 1080));
 }
 
-TEST(NMFrameConverter, WritesFilesOrNothing) {
+TEST(NMFrameConverter, WritesPicturesOrNothing) {
     NMCoreVideoFrame frame(filled({64, 32}, QColor(255, 0, 0, 128)));
     QImage jpeg = QImage::fromData(NMFrameConverter::convertFrameToJPEG(frame, {}, 0.9), "JPEG");
     ASSERT_EQ(jpeg.size(), QSize(64, 32));
@@ -84,9 +84,6 @@ TEST(NMFrameConverter, WritesFilesOrNothing) {
     EXPECT_TRUE(NMFrameConverter::convertFrameToPNG(empty, {}).isNull());
     EXPECT_TRUE(NMFrameConverter::convertFrameToJPEG(empty, {}, 1).isNull());
     EXPECT_TRUE(NMFrameConverter::convertFrameToPNG(NMCoreImageFrame(Image::color(Qt::red)), {}).isNull());
-    QTemporaryDir folder;
-    EXPECT_TRUE(frame.saveToFile(folder.filePath("frame.png")));
-    EXPECT_FALSE(frame.saveToFile(folder.filePath("missing/frame.png")));
 }
 
 TEST(HYRenderedVideoFrame, SharesItsPictureWithClones) {

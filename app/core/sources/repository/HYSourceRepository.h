@@ -47,7 +47,7 @@ public:
         return found;
     }
     Sources sourcesWithMemberOfClass(const QString& className) const;
-    Sources sourcesWithCompositionIdentifier(const QString& compositionIdentifier) const;
+    Sources sourcesWithCompositionIdentifier(const QString& compositionIdentifier) const; // nobody calls it yet
     // Without a search through the others.
     Sources placeholderSources() const;
 

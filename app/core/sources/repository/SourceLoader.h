@@ -41,7 +41,7 @@ public:
 
     // Make sources from properties, and insert none of them.
     Result<Ref<HYSource>> createUninitalizedSourceWithProperties(const QVariantMap& properties) const;
-    Result<Ref<HYSource>> createSourceWithProperties(const QVariantMap& properties) const;
+    Result<Ref<HYSource>> createSourceWithProperties(const QVariantMap& properties) const; // only tests call it
     // Null when no kind takes the file.
     Ref<HYSource> createSourceWithFileReference(const Ref<HYFileReference>& file) const;
     // With bit 0 of the mask the files stay where they are, else the show gets copies. Files that give no source are

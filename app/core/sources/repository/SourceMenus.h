@@ -27,6 +27,6 @@ struct SourceMenuOptions {
 std::unique_ptr<Menu> sourcesMenu(const HYSourceRepository& repository, const SourceMenuOptions& options = {});
 
 // By kind, then by name or number, whatever the user's language.
-bool sourceComesBefore(const HYSource& a, const HYSource& b);
+bool sourceComesBefore(const HYSource& a, const HYSource& b); // only tests call it
 
 } // namespace vela

@@ -62,7 +62,7 @@ public:
 
     void activateForRenderingTarget(HYRenderingTarget target) override;
     void deactivateForRenderingTarget(HYRenderingTarget target) override;
-    // For a film inside a playlist, whose input takes its sound.
+    // For a film inside a playlist, whose input takes its sound. Only tests call it.
     void activateForEmbeddedRenderingTarget(HYRenderingTarget target, const Ref<HYAudioSubgraph>& audioSubgraph);
     // The file is open and its first picture is there; its time begins with the next cycle.
     bool isReadyToPlay() const;

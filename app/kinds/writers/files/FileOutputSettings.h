@@ -16,8 +16,7 @@ public:
     Property<QString> recordFilename{this, "recordFilename"}; // with tokens
     const HYRecordFilenameTokenizer filenameTokenizer{*this};
     QString folder() const;
-    // Of a file that is begun now.
-    QString resolvedPath() const { return resolvedPathIn(folder()); }
+    // The path of a file that is begun now.
     QString resolvedPathIn(const QString& folder) const;
     // The same for whoever writes it.
     Result<Granted<QString>> grantedPathIn(const QString& folder) const;

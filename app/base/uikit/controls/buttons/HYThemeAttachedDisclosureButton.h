@@ -14,7 +14,7 @@ public:
 
     void setSuperButton(HYThemeButton* button) { superButton_ = button; }
     // Flashes yellow until it is taken back.
-    void setSeeksForAttention(bool seeks);
+    void setSeeksForAttention(bool seeks); // nobody calls it yet
     bool seeksForAttention() const { return blinkingTimer_.isActive(); }
     QSize sizeHint() const override;
 

@@ -23,7 +23,7 @@ public:
     QColor activeForegroundColor, activeBackgroundColor, inactiveForegroundColor, inactiveBackgroundColor;
 
     // Stands at the right edge and looks like a part of this button.
-    void setDisclosureButton(HYThemeAttachedDisclosureButton* button);
+    void setDisclosureButton(HYThemeAttachedDisclosureButton* button); // only tests call it
     HYThemeAttachedDisclosureButton* disclosureButton() const;
 
 protected:

@@ -4,7 +4,7 @@
 
 namespace vela {
 
-// A title that can be pressed, without anything around it.
+// A title that can be pressed, without anything around it. Only tests use this.
 class HYThemeDisclosureButton : public Button {
     Q_OBJECT
 public:
@@ -15,7 +15,7 @@ protected:
 };
 
 // The header of a group: a bar across the pane that tells "Show" or "Hide" under the pointer, in the colour of its live
-// state. The state is on while the group is open.
+// state. The state is on while the group is open. Only tests use this.
 class HYThemeDisclosureGroupButton : public Button {
     Q_OBJECT
 public:

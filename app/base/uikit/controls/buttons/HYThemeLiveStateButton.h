@@ -32,7 +32,7 @@ public:
     explicit HYThemeLiveStateButton(const QString& title = {}, const QString& action = {}, QWidget* parent = nullptr);
 
     // Without a set-up the title is hardly seen while the state is off.
-    void setIsSetup(bool isSetup);
+    void setIsSetup(bool isSetup); // only tests call it
     bool isSetup() const { return isSetup_; }
 
 protected:

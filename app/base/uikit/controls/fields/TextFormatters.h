@@ -4,7 +4,7 @@
 
 namespace vela {
 
-// Keeps a field to one line: line breaks go as they come in.
+// Keeps a field to one line: line breaks go as they come in. Only tests call this.
 class HYSingleLineTextFormatter : public Formatter {
 public:
     bool trimSpaces = true; // at both ends, when editing begins
@@ -15,7 +15,7 @@ public:
     bool isPartialStringValid(QString& text, int& cursor) const override;
 };
 
-// Refuses every edit that does not leave a whole IPv4 address.
+// Refuses every edit that does not leave a whole IPv4 address. Only tests call this.
 class HYIPv4AddressFormatter : public Formatter {
 public:
     QString stringForValue(const QVariant& value) const override;

@@ -11,7 +11,7 @@ namespace vela {
 QIcon imageOfPicture(const QImage& picture, const QSizeF& points);
 // As large as it can be within the size, in its proportions and whole points.
 QIcon imageByFittingInSize(const QIcon& image, const QSizeF& size);
-QIcon subimageWithRect(const QIcon& image, const QRectF& rect); // y points down
+QIcon subimageWithRect(const QIcon& image, const QRectF& rect); // y points down; nobody calls it yet
 // Shows where the picture is transparent. From any thread.
 QImage pictureOnCheckerboard(const QImage& picture);
 // A filled circle of 14 points with the count, at most 9.

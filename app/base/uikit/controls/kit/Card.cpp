@@ -26,10 +26,6 @@ void Card::setColor(const QColor& color) {
     if (std::exchange(color_, color) != color) update();
 }
 
-void Card::setOutline(const QColor& color) {
-    if (std::exchange(outline_, color) != color) update();
-}
-
 void Card::draw(QPainter& painter, const QRectF& rect, const QColor& color, const QColor& outline) {
     const double inset = outline.isValid() ? outlineWidth / 2 : 0;
     painter.save();
@@ -43,13 +39,13 @@ void Card::draw(QPainter& painter, const QRectF& rect, const QColor& color, cons
 void Card::fillPart(QPainter& painter, const QWidget& part, const QColor& color) {
     for (const QWidget* above = part.parentWidget(); above; above = above->parentWidget())
         if (const auto* card = qobject_cast<const Card*>(above))
-            return draw(painter, QRect(part.mapFrom(card, QPoint()), card->size()), color, card->outline_);
+            return draw(painter, QRect(part.mapFrom(card, QPoint()), card->size()), color);
     draw(painter, part.rect(), color);
 }
 
 void Card::paintEvent(QPaintEvent*) {
     QPainter painter(this);
-    draw(painter, rect(), color_.isValid() ? color_ : themeFor(this).sourceRepositoryCellColor, outline_);
+    draw(painter, rect(), color_.isValid() ? color_ : themeFor(this).sourceRepositoryCellColor);
 }
 
 CardWell::CardWell(QWidget* parent) : QWidget(parent) {

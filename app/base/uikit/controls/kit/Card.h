@@ -16,13 +16,12 @@ public:
 
     explicit Card(QWidget* parent = nullptr);
     QVBoxLayout* column() const { return column_; }
-    // An invalid colour is the usual one; without an outline there is none.
+    // An invalid colour is the usual one.
     void setColor(const QColor& color);
-    void setOutline(const QColor& color);
 
     // For lists that paint their rows without widgets.
     static void draw(QPainter& painter, const QRectF& rect, const QColor& color, const QColor& outline = {});
-    // Fills a part of a card, leaving out the card's corners and outline. What lies in no card gets corners of its own.
+    // Fills a part of a card, leaving out the card's corners. What lies in no card gets corners of its own.
     static void fillPart(QPainter& painter, const QWidget& part, const QColor& color);
 
 protected:
@@ -30,7 +29,7 @@ protected:
 
 private:
     QVBoxLayout* const column_;
-    QColor color_, outline_;
+    QColor color_;
 };
 
 // The darker part of a card, on which its settings or details lie. Controllers add their views to it as children.

@@ -1,12 +1,10 @@
 #include "app/base/uikit/controls/kit/Form.h"
 
 #include "app/base/uikit/controls/HYTheme.h"
-#include "app/base/uikit/controls/buttons/HYThemeSwitch.h"
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/base/uikit/controls/menus/KeyRoute.h"
 #include "app/base/uikit/controls/views/HYThemeView.h"
 #include "platform/ui/Binding.h"
-#include "platform/ui/FilePanels.h"
 #include "platform/ui/TextField.h"
 #include "platform/ui/ViewController.h"
 
@@ -90,10 +88,6 @@ FormRow& Form::check(const QString& title, const QString& key) {
     return row().addCheck(title, key);
 }
 
-FormRow& Form::toggle(const QString& label, const QString& key) {
-    return row(label, new HYThemeSwitch, key);
-}
-
 FormRow& Form::choice(const QString& label, const QString& key, const QStringList& titles) {
     return row(label).addChoice(key, titles);
 }
@@ -105,26 +99,6 @@ FormRow& Form::choiceOf(const QString& label, const QString& key, const QList<Ch
 FormRow& Form::choiceFollowing(const QString& label, const QString& key, const QString& listKey,
                                const QString& titleKey, const QString& valueKey) {
     return row(label).addChoiceFollowing(key, listKey, titleKey, valueKey);
-}
-
-FormRow& Form::path(const QString& label, const QString& key, const QStringList& fileTypes) {
-    FormRow& added = text(label, key);
-    auto* field = added.control<TextField>();
-    auto* choose = new Button("Choose…");
-    choose->setObjectName(key + ".choose");
-    QObject::connect(choose, &Button::clicked, field, [field = QPointer<TextField>(field), fileTypes] {
-        OpenPanel panel;
-        panel.allowedTypes = fileTypes;
-        panel.canChooseFiles = !fileTypes.isEmpty();
-        panel.canChooseDirectories = fileTypes.isEmpty();
-        if (fileTypes.isEmpty()) panel.folder = field->text();
-        panel.begin(field->window(), [field](const QStringList& chosen) {
-            if (chosen.isEmpty() || !field) return;
-            field->setObjectValue(chosen.first());
-            Q_EMIT field->valueCommitted();
-        });
-    });
-    return added.add(choose);
 }
 
 FormRow& Form::value(const QString& label, const QString& key) {

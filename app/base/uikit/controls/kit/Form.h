@@ -42,15 +42,11 @@ public:
     FormRow& number(const QString& label, const QString& key, double minimum, double maximum, const QString& unit = {},
                     const QString& pattern = "0");
     FormRow& slider(const QString& label, const QString& key, double minimum, double maximum);
-    // An option. What acts on the show at once is a `toggle`.
     FormRow& check(const QString& title, const QString& key);
-    FormRow& toggle(const QString& label, const QString& key);
     FormRow& choice(const QString& label, const QString& key, const QStringList& titles);
     FormRow& choiceOf(const QString& label, const QString& key, const QList<Choice>& choices);
     FormRow& choiceFollowing(const QString& label, const QString& key, const QString& listKey,
                              const QString& titleKey = {}, const QString& valueKey = {});
-    // A text field, and a button that lets the user choose a folder or, with types, a file.
-    FormRow& path(const QString& label, const QString& key, const QStringList& fileTypes = {});
     // Read only.
     FormRow& value(const QString& label, const QString& key);
     FormRow& button(const QString& title, const QString& action);

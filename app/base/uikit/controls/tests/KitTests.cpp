@@ -6,12 +6,9 @@
 #include "app/base/uikit/controls/kit/Picker.h"
 #include "app/base/uikit/controls/kit/WarningRow.h"
 #include "platform/testing/Testing.h"
-#include "platform/ui/Button.h"
-#include "platform/ui/FilePanels.h"
 #include "platform/ui/PopUpButton.h"
 #include "platform/ui/TextField.h"
 #include "platform/ui/Views.h"
-#include "platform/ui/tests/Answers.h"
 
 #include <QApplication>
 #include <QListWidget>
@@ -24,7 +21,7 @@ namespace {
 
 struct Feed : Object {
     vela::Property<int> mode{this, "mode", 0}, latency{this, "latency", 120};
-    vela::Property<QString> host{this, "host", "example.org"}, folder{this, "folder"}, device{this, "device", "b"};
+    vela::Property<QString> host{this, "host", "example.org"}, device{this, "device", "b"};
     ListProperty<QString> devices{this, "devices", {"a"}};
     Computed<bool> isCaller{this, "isCaller", {"mode"}, [this] { return mode() == 0; }};
 
@@ -44,7 +41,6 @@ struct FeedPane : ViewController {
         form.number("Latency of the whole way:", "latency", 20, 8000, "ms").enabledIf("isCaller");
         form.gap();
         form.choiceFollowing("Device:", "device", "devices");
-        form.path("Location:", "folder");
         return form.view();
     }
 };
@@ -135,12 +131,6 @@ TEST_F(Kit, AFormFollowsItsObjectAndTheNextOne) {
     const auto other = make<Feed>();
     pane->representedObject = other;
     EXPECT_TRUE(find<TextField>("host")->isVisible());
-    const auto before = FilePanel::setAnswerer([](FilePanel&) { return QStringList{"/srv"}; });
-    find<Button>("folder.choose")->click();
-    testing::hearAnswers();
-    FilePanel::setAnswerer(before);
-    EXPECT_EQ(other->folder(), "/srv");
-    EXPECT_EQ(feed->folder(), "");
 }
 
 TEST_F(Kit, TheViewOfTheMostDerivedModelCounts) {

@@ -23,7 +23,7 @@ public:
     const QList<VideoDimension>& videoDimensions() const { return dimensions_; }
     const QList<MediaTime>& frameRates() const { return frameRates_; }
 
-    std::optional<VideoDimension> videoDimensionFor(int height, int width) const;
+    std::optional<VideoDimension> videoDimensionFor(int height, int width) const; // only tests call it
     // The first one whose proportions come nearest; the wider one of two at the same distance.
     std::optional<VideoDimension> nearestVideoDimensionFor(int height, int width) const;
     std::optional<MediaTime> frameRateCMTime(const QString& displayValue) const;

@@ -44,7 +44,7 @@ class NMImageBackgroundView : public QWidget {
     Q_OBJECT
 public:
     using QWidget::QWidget;
-    void setBackgroundImageName(const QString& name);
+    void setBackgroundImageName(const QString& name); // nobody calls it yet
 
 protected:
     void paintEvent(QPaintEvent*) override;

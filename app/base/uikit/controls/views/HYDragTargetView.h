@@ -22,7 +22,7 @@ public:
     virtual void didCancelDrag(HYDragTargetView&) {}
 };
 
-// Takes drops, and shows a frame while one would be taken.
+// Takes drops, and shows a frame while one would be taken. Only tests call this.
 class HYDragTargetView : public HYControlClickableView {
     Q_OBJECT
 public:

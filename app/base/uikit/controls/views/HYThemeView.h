@@ -38,7 +38,7 @@ public:
     void setImage(const QIcon& image);
     void setLiveState(int liveState);
     int liveState() const { return liveState_; }
-    void setCornerRadius(double radius);
+    void setCornerRadius(double radius); // nobody calls it yet
 
 protected:
     void paintEvent(QPaintEvent*) override;

@@ -41,6 +41,6 @@ private:
 };
 
 QLabel* titleLabel(const QString& text);
-QLabel* enumerationLabel(const QString& text);
+QLabel* enumerationLabel(const QString& text); // nobody calls it yet
 
 } // namespace vela
