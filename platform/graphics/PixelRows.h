@@ -22,13 +22,19 @@ struct PixelRows {
     }
 };
 
-// Calls `body(y, row)` for all rows of a BGRA buffer, on all processors.
+// For a small picture nobody else is woken up.
+inline int helpersFor(QSize size) {
+    return int64_t(size.width()) * size.height() < 300'000 ? 0 : allHelpers;
+}
+
+// Calls `body(y, row)` for all rows of a BGRA buffer, on as many processors as that is worth.
 template <typename Body> void forRows(PixelBuffer& buffer, Body body) {
     constexpr int bandHeight = 16;
-    parallelFor((buffer.height() + bandHeight - 1) / bandHeight, [&](int band) {
+    const auto draw = [&](int band) {
         int end = std::min(buffer.height(), (band + 1) * bandHeight);
         for (int y = band * bandHeight; y < end; ++y) body(y, reinterpret_cast<uint32_t*>(buffer.row(y)));
-    });
+    };
+    parallelFor((buffer.height() + bandHeight - 1) / bandHeight, draw, helpersFor(buffer.size()));
 }
 inline const uint32_t* pixelRow(const PixelBuffer& buffer, int y) {
     return reinterpret_cast<const uint32_t*>(buffer.row(y));

@@ -68,11 +68,6 @@ void copyVideo(const PixelBuffer& from, PixelBuffer& to, const QRect& part) {
     }
 }
 
-// For a small picture nobody else is woken up.
-int helpersFor(const QRect& area) {
-    return pixelsOf(area) < 300'000 ? 0 : allHelpers;
-}
-
 void forBands(const QRect& area, const std::function<void(const QRect& band)>& body, int helpers) {
     if (area.isEmpty()) return;
     const int height = std::clamp(Recording::bandPixels / area.width(), 8, area.height() + 8) & ~1;
@@ -185,7 +180,7 @@ void Recording::prepare(const QRect& area) {
             for (int y = band.top(); y <= band.bottom(); ++y) clearRow(rows.at(band.x(), y), band.width());
             drawing->draw(rows);
         };
-        forBands(drawing->area(), draw, helpersFor(drawing->area()));
+        forBands(drawing->area(), draw, helpersFor(drawing->area().size()));
         drawing->keep(pixels);
     }
 }
@@ -239,14 +234,14 @@ PixelBufferRef Recording::drawOverVideo(const PixelBufferRef& video, const std::
             for (const QRect& part : rest& band) convertPart(*video, to, part);
             for (const QRect& part : drawn& band) convertPart(*target, to, part);
         };
-        forBands(area, convert, helpersFor(area));
+        forBands(area, convert, helpersFor(area.size()));
     };
     maker.pixels = [video, target, rest] {
         const auto read = [&](const QRect& band) {
             for (const QRect& part : rest& band)
                 readPixels(*video, part, target->row(part.y()) + 4 * part.x(), target->bytesPerRow());
         };
-        forBands(rest.boundingRect(), read, helpersFor(rest.boundingRect()));
+        forBands(rest.boundingRect(), read, helpersFor(rest.boundingRect().size()));
         return target;
     };
     result->attachments.others.insert(PixelMakerAttachment, QVariant::fromValue(maker));
@@ -263,7 +258,7 @@ void Recording::drawBands(const QRect& area, const std::function<void(const QRec
         draw(band, efforts);
         work_ += hostTime() - begin;
     };
-    forBands(area, measure, expected ? int(expected / share) : helpersFor(area));
+    forBands(area, measure, expected ? int(expected / share) : helpersFor(area.size()));
     const double elapsed = double(hostTime() - begin), total = std::accumulate(efforts.begin(), efforts.end(), 1.0);
     for (size_t i = 0; i < drawings_.size(); ++i) charge(*drawings_[i], uint64_t(elapsed * double(efforts[i]) / total));
 }
