@@ -235,14 +235,20 @@ void HYRenderingEngineView::showPicture(const PixelBufferRef& picture) {
 
 void HYRenderingEngineView::paintEvent(QPaintEvent*) {
     if (devicePixelRatioF() != backingScale_) reshape(isVisible()); // on another screen
+    const QRect pixels = picture_ ? placeOfPicture(picture_->size(), size() * backingScale_) : QRect();
+    const QRectF place(QPointF(pixels.topLeft()) / backingScale_, QSizeF(pixels.size()) / backingScale_);
+    const bool isOpaque = picture_ && picture_->attachments.opaque;
     QPainter painter(this);
-    painter.fillRect(rect(), Qt::black);
+    if (!isOpaque || !place.contains(rect())) painter.fillRect(rect(), Qt::black);
     if (!picture_) return;
 
-    const QRect pixels = placeOfPicture(picture_->size(), size() * backingScale_);
-    const QRectF place(QPointF(pixels.topLeft()) / backingScale_, QSizeF(pixels.size()) / backingScale_);
-    if (backgroundStyle_ != BackgroundStyle::Black) painter.fillRect(place, patternOf(backgroundStyle_));
-    painter.drawImage(place, PixelBuffer::image(picture_));
+    // Nothing is painted that the picture hides: for large areas Qt would wake up threads of its own each time.
+    QImage image = PixelBuffer::image(picture_);
+    if (isOpaque)
+        image.reinterpretAsFormat(QImage::Format_RGB32);
+    else if (backgroundStyle_ != BackgroundStyle::Black)
+        painter.fillRect(place, patternOf(backgroundStyle_));
+    painter.drawImage(place, image);
     if (!drawProgramOutIndicator_) return;
     constexpr double inset = OnAirBorder / 2;
     painter.setPen(QPen(OnAirColor, OnAirBorder, Qt::SolidLine, Qt::SquareCap, Qt::MiterJoin));
