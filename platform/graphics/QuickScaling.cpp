@@ -1,5 +1,7 @@
 #include "platform/graphics/QuickScaling.h"
 
+#include "platform/frames/PixelConversion.h"
+#include "platform/frames/PixelMaker.h"
 #include "platform/frames/Vectorized.h"
 #include "platform/graphics/Canvas.h"
 #include "platform/graphics/Sampler.h"
@@ -43,8 +45,9 @@ PixelBufferRef quicklyScaled(const PixelBufferRef& picture, QSize size) {
     };
     PixelBufferRef near = picture;
     const bool isVideo = near && (near->format() == PixelFormat::NV12 || near->format() == PixelFormat::UYVY);
+    // All who show a film share its half. The program's own picture is left alone: no output may wait for a view.
     if (isVideo && isTwiceAsLarge(near))
-        near = reduced(near, 1, 1); // which all share who show it
+        near = hasPixelMaker(*near) ? halfSizedPixels(*near) : reduced(near, 1, 1);
     else if (near && near->format() != PixelFormat::BGRX)
         near = PixelBuffer::bgra(near);
     while (near && isTwiceAsLarge(near)) near = halved(*near);
