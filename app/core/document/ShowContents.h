@@ -15,6 +15,7 @@ struct ShowContents {
     QString formerPackage;   // in which the show was stored before; empty without one
     QByteArray replacedShow; // the fingerprint of the only one whose place it may take; empty for any
     PixelBufferRef latestFrame;
+    QStringList lostMedia; // the names of those that could not be stored; known once it is written
 };
 
 } // namespace vela

@@ -12,8 +12,6 @@
 #include "platform/data/PropertyList.h"
 #include "platform/object/Try.h"
 #include "platform/threads/Log.h"
-#include "platform/threads/Queue.h"
-#include "platform/ui/Alert.h"
 
 #include <QBuffer>
 #include <QCryptographicHash>
@@ -110,17 +108,6 @@ Result<void> canBeNamed(const QString& path) {
                              "Its disk can't store this name. Choose one without the signs : ? * \" < > | and \\.");
 }
 
-void reportLostMedia(const QStringList& names) {
-    Queue::main().async([names] {
-        Alert alert("One or more media files couldn't be saved to the document bundle.",
-                    "These files couldn't be saved to the document:\n\n" + names.join(", ") +
-                        "\n\nPlease make a backup of the document, open it again and relocate the media file with the "
-                        "Relocate option for each media source in the document that's missing.");
-        alert.style = Alert::Critical;
-        alert.beginSheet(nullptr, [](int, bool) {});
-    });
-}
-
 } // namespace
 
 const std::vector<ShowPackage::Compositions>& ShowPackage::compositionKinds() {
@@ -194,7 +181,6 @@ Result<QByteArray> ShowPackage::store(ShowContents& contents, MediaProgress& pro
     TRY(findReplacedShow());
     const bool staysInPlace = QFileInfo::exists(path_) && isSameItem(path_, contents.formerPackage);
     if (staysInPlace) TRY(canListMedia(path_));
-    QStringList lost;
     QByteArray stored;
     const Write write = [&](const ShowPackage& fresh) -> Result<void> {
         QVariantMap document = contents.propertyList;
@@ -202,11 +188,11 @@ Result<QByteArray> ShowPackage::store(ShowContents& contents, MediaProgress& pro
         for (const Compositions& kind : compositionKinds()) TRY(fresh.writeCompositions(kind, contents, document));
         TRY(writeNew(fresh.documentPath(), document, PropertyListFormat::Binary));
         stored = fresh.fingerprint();
-        TRY(lost, placeMedia(contents.media, fresh.path(), contents.formerPackage, staysInPlace, progress));
+        TRY(contents.lostMedia,
+            placeMedia(contents.media, fresh.path(), contents.formerPackage, staysInPlace, progress));
         return findReplacedShow();
     };
     TRY(build(write, staysInPlace ? &ShowPackage::takeOver : &ShowPackage::giveWayTo));
-    if (!lost.isEmpty()) reportLostMedia(lost);
     return stored;
 }
 

@@ -31,6 +31,15 @@ Alert questionAboutOtherChanges(const QString& name) {
     return alert;
 }
 
+Alert noticeOfLostMedia(const QStringList& names) {
+    Alert alert("One or more media files couldn't be saved to the document bundle.",
+                "These files couldn't be saved to the document:\n\n" + names.join(", ") +
+                    "\n\nPlease make a backup of the document, open it again and relocate the media file with the "
+                    "Relocate option for each media source in the document that's missing.");
+    alert.style = Alert::Critical;
+    return alert;
+}
+
 void reportLostPasswords(const Error& error) {
     Queue::main().async([error] {
         Alert alert("Passwords and stream keys couldn't be saved.",
@@ -136,7 +145,7 @@ void ShowSaver::write(const SaveRef& save) {
             if (!stored) return end(save, stored.error());
             save->contents.replacedShow = *stored; // if it is written again
             if (isShowsOwn && !document->isClosed()) adopt(*save, *stored, opened);
-            end(save, {});
+            save->contents.lostMedia.isEmpty() ? end(save, {}) : tellOfLostMedia(save);
         });
         if (const auto sealed = SealedTexts::settle(); stored && !sealed) reportLostPasswords(sealed.error());
     });
@@ -159,6 +168,15 @@ void ShowSaver::askAboutOtherChanges(const SaveRef& save) {
     };
     document->isClosed() ? answered(0)
                          : document->questions().ask(questionAboutOtherChanges(save->package.name()), answered);
+}
+
+// The save ends when the user has read it: a show that is to close stays until then.
+void ShowSaver::tellOfLostMedia(const SaveRef& save) {
+    stopProgress();
+    const auto document = refOf(&document_);
+    document->questions().ask(noticeOfLostMedia(save->contents.lostMedia), [this, document, save](int) {
+        if (!saves_.empty() && saves_.front() == save) end(save, {}); // else it was given up
+    });
 }
 
 void ShowSaver::gather(Save& save) {

@@ -61,6 +61,7 @@ private:
     void begin(const SaveRef& save);
     void write(const SaveRef& save);
     void askAboutOtherChanges(const SaveRef& save);
+    void tellOfLostMedia(const SaveRef& save);
     void gather(Save& save);
     void gatherAgain(Save& save) const;
     void adopt(const Save& save, const QByteArray& fingerprint, std::shared_ptr<OpenPackage> opened);

@@ -5,6 +5,7 @@
 #include "app/core/document/ShowChanges.h"
 #include "app/core/document/ShowRecovery.h"
 #include "app/core/document/ShowSaver.h"
+#include "app/core/show/ShowWindow.h"
 #include "platform/data/Folders.h"
 #include "platform/data/OpenFilePath.h"
 #include "platform/data/SealedTexts.h"
@@ -14,6 +15,7 @@
 
 #include <QDeadlineTimer>
 #include <QProcess>
+#include <QPushButton>
 #include <cerrno>
 #include <csignal>
 #include <dlfcn.h>
@@ -372,6 +374,29 @@ TEST_F(Saving, MediaThatOnlyTheOldPackageHasAreKept) {
     }
     knowsLinks = true;
     EXPECT_EQ(asked, QStringList());
+}
+
+TEST_F(Saving, MediaThatAreNowhereAreToldOnTheShowsOwnWindow) {
+    const auto show = blank(), other = blank();
+    QWidget window, others;
+    giveWindow(show, &window);
+    giveWindow(other, &others);
+    window.show();
+    others.show();
+    others.activateWindow();
+    const auto file = show->fileRepository->addFileReferenceWithData("the film", "a.png");
+    show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, file));
+    ASSERT_TRUE(removeItem(show->fileRepository->tempFolderURL().toLocalFile()));
+    Alert::setAnswerer({});
+    setHasDisplay(true);
+    bool isSaved = false;
+    chosenPath = path;
+    show->saveDocument(HYDocument::Save, [&](bool saved) { isSaved = saved; });
+    EXPECT_TRUE(spinUntil([&] { return window.findChild<QWidget*>("alert"); }, 30000));
+    EXPECT_FALSE(isSaved) << "a show that closes then would take the message along";
+    setHasDisplay(false);
+    for (auto* button : window.findChildren<QPushButton*>()) button->click();
+    EXPECT_TRUE(spinUntil([&] { return isSaved; }, 30000));
 }
 
 // As on a stick that is mounted late, in a folder that is still being synchronised, and on a share that was silent.
