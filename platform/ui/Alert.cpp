@@ -60,7 +60,9 @@ class Alert::Dialog : public QDialog {
 public:
     Dialog(const Alert& alert, QWidget* parent)
         : QDialog(parent), response(FirstButton + alert.harmlessIndex()), cancel_(alert.cancelIndex()) {
-        setWindowTitle(QApplication::applicationDisplayName());
+        const QWidget* below = parent ? mainWindowOf(parent) : nullptr; // it may lie over that of another show, too
+        setWindowTitle(below ? below->windowTitle() : QApplication::applicationDisplayName());
+        if (below) connect(below, &QWidget::windowTitleChanged, this, &QWidget::setWindowTitle);
         setObjectName("alert");
         auto* icon = new QLabel;
         icon->setPixmap((alert.icon.isNull() ? styleIcon(alert.style) : alert.icon).pixmap(48, 48));

@@ -43,12 +43,12 @@ public:
     }
 };
 
+} // namespace
+
 const QWidget* mainWindowOf(const QWidget* view) {
     while (view->parentWidget()) view = view->parentWidget();
     return view;
 }
-
-} // namespace
 
 void keepAboveParent(QWidget* window) {
     window->installEventFilter(new AboveParent(window));

@@ -223,6 +223,7 @@ TEST_F(Commands, WhatWillNotGoLiveIsToldOnItsOwnShowsWindow) {
     QWidget window, others;
     giveWindow(show, &window);
     giveWindow(other, &others);
+    window.setWindowTitle("Morning");
     window.show();
     others.show();
     others.activateWindow();
@@ -233,6 +234,7 @@ TEST_F(Commands, WhatWillNotGoLiveIsToldOnItsOwnShowsWindow) {
     const auto* warning = window.findChild<QWidget*>("alert");
     ASSERT_TRUE(warning && warning->isVisible());
     EXPECT_FALSE(warning->isModal()) << "it holds nothing up";
+    EXPECT_EQ(warning->windowTitle(), "Morning") << "it may lie over the other";
 }
 
 TEST_F(Commands, AShowTellsOfTheSourcesThatItUsesAndOfItsOutputs) {
