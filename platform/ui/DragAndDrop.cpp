@@ -1,6 +1,7 @@
 #include "platform/ui/DragAndDrop.h"
 
 #include "platform/data/PropertyList.h"
+#include "platform/ui/windows/Stacking.h"
 
 #include <QDrag>
 #include <QDropEvent>
@@ -96,11 +97,16 @@ DragOperation operationForFiles(DragOperations allowed) {
 
 DragOperation runDrag(QWidget* from, const QList<DragItem>& items, DragOperations operations, const QPixmap& picture,
                       const QPoint& hotSpot) {
-    auto* drag = new QDrag(from);
+    const QPointer<QDrag> drag = new QDrag(from);
     drag->setMimeData(makeDragData(items));
     drag->setPixmap(picture);
     drag->setHotSpot(hotSpot);
-    switch (drag->exec(toActions(operations))) {
+    const QWidget* before = mainWindowOf(from);
+    const Qt::DropAction done = drag->exec(toActions(operations));
+    // What was dropped in another show is selected there, and the next key is meant for it.
+    auto* target = drag ? qobject_cast<QWidget*>(drag->target()) : nullptr;
+    if (done != Qt::IgnoreAction && target && mainWindowOf(target) != before) target->activateWindow();
+    switch (done) {
     case Qt::CopyAction:
         return DragCopy;
     case Qt::LinkAction:

@@ -4,11 +4,13 @@
 #include "platform/testing/Testing.h"
 #include "platform/testing/VirtualDesktop.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/DragAndDrop.h"
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/windows/AspectLock.h"
 #include "platform/web/WebEngine.h"
 
 #include <QClipboard>
+#include <QDropEvent>
 #include <QFileDialog>
 #include <QKeyEvent>
 #include <QLabel>
@@ -316,6 +318,30 @@ TEST_F(Windows, AQuestionHoldsUpItsOwnWindowAlone) {
         User::click(&live);
         EXPECT_TRUE(User::hasKeyboard(&other));
     }
+}
+
+TEST_F(Windows, WhoDropsInAnotherWindowGoesOnThere) {
+    struct List : QWidget {
+        List() { setAcceptDrops(true); }
+        void mouseMoveEvent(QMouseEvent*) override { runDrag(this, {{{"text", "Names"}}}); }
+        void dragEnterEvent(QDragEnterEvent* event) override { event->acceptProposedAction(); }
+        void dropEvent(QDropEvent* event) override {
+            event->acceptProposedAction();
+            ++drops;
+        }
+        int drops = 0;
+    } from, to;
+    ASSERT_TRUE(User::open(&to, {950, 100, 200, 200}));
+    ASSERT_TRUE(User::open(&from, {950, 400, 200, 200}));
+    QStringList way{"mousemove", "1000", "500", "mousedown", "1"};
+    for (const char* y : {"480", "400", "300", "200", "190"})
+        way << "mousemove"
+            << "1000" << y << "sleep"
+            << "0.1";
+    User::act(way << "mouseup"
+                  << "1");
+    EXPECT_TRUE(soon([&] { return to.drops == 1; }));
+    EXPECT_TRUE(User::hasKeyboard(&to)) << "what the next key is about is there";
 }
 
 TEST_F(Windows, EscapeReachesAQuestionAfterAClickBesideIt) {
