@@ -12,11 +12,17 @@ namespace vela {
 namespace {
 constexpr QSize FirstSize(1600, 900), LeastSize(1280, 720);
 constexpr int TitleBarHeight = 32; // the window manager tells it only later
+
+QRect roomOn(const QScreen* screen) {
+    return screen->availableGeometry().adjusted(0, TitleBarHeight, 0, 0);
+}
 } // namespace
 
 HYDocumentWindow::HYDocumentWindow() {
-    const QRect room = screen()->availableGeometry().adjusted(0, TitleBarHeight, 0, 0);
-    setMinimumSize(LeastSize.boundedTo(room.size()));
+    const QRect room = roomOn(screen());
+    fitScreens();
+    for (const auto change : {&QGuiApplication::screenAdded, &QGuiApplication::screenRemoved})
+        connect(qApp, change, this, [this] { fitScreens(); });
     QRect frame(QPoint(), FirstSize.boundedTo(room.size()));
     frame.moveCenter(room.center());
     setGeometry(frame);
@@ -25,6 +31,13 @@ HYDocumentWindow::HYDocumentWindow() {
         if (before && now && before->window() == this && now->window() == this && !QApplication::mouseButtons())
             scrollIntoSight(now);
     });
+}
+
+// It may be moved to any of them, also by a picture that covers its own.
+void HYDocumentWindow::fitScreens() {
+    QSize least = LeastSize;
+    for (const QScreen* screen : QGuiApplication::screens()) least = least.boundedTo(roomOn(screen).size());
+    setMinimumSize(least);
 }
 
 void HYDocumentWindow::scrollIntoSight(QWidget* view) {

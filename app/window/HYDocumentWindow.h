@@ -21,6 +21,7 @@ protected:
     bool eventFilter(QObject* receiver, QEvent* event) override;
 
 private:
+    void fitScreens();
     void scrollIntoSight(QWidget* view);
 };
 

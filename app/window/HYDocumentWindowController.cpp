@@ -132,7 +132,7 @@ void HYDocumentWindowController::addToolbarActions() {
 
 // Where there is no room for both, what the user has asked for last stays.
 void HYDocumentWindowController::setShowsSources(bool shows) {
-    if (shows && columns->showsMultiview() && !columns->hasRoomForAll()) toggleMultiView();
+    if (shows && columns->showsMultiview() && !columns->hasRoomForSources(true)) toggleMultiView();
     giveUpFocusIn(*sourceRepositoryViewController->view(), !shows);
     columns->showsSources = shows;
 }
@@ -267,7 +267,7 @@ QVariantMap HYDocumentWindowController::volatileStateDictionaryRepresentation() 
     QVariantMap state = restoredState_;
     state.insert("layerStack", layerColumn->layerStackViewController->volatileStateDictionaryRepresentation());
     state.insert("layerSetsHeight", layerColumn->layerSetsHeight());
-    state.insert("sourceRepositoryVisible", int(columns->showsSources()));
+    state.insert("sourceRepositoryVisible", int(columns->wantsSources()));
     state.insert("multiView", multiViewViewController->dictionaryRepresentationOfVolatileState());
     state.insert("multiViewVisible", int(columns->showsMultiview()));
     state.insert("sourceRepository", sourceRepositoryViewController->dictionaryRepresentationOfVolatileState());

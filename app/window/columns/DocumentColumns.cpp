@@ -39,8 +39,7 @@ DocumentColumns::DocumentColumns(const Ref<Show>& document, Controllers controll
 QWidget* DocumentColumns::loadView() {
     auto* splitter = new Splitter;
     splitter->didResize = [weak = weakOf(this)] {
-        const auto self = weak.lock();
-        if (self && self->showsSources() && self->showsMultiview() && !self->hasRoomForAll()) self->updateColumns();
+        if (const auto self = weak.lock()) self->followWidth();
     };
     splitView_ = splitter;
     for (int column = 0; const auto& controller : controllers_) {
@@ -60,13 +59,26 @@ QWidget* DocumentColumns::loadView() {
 
 void DocumentColumns::viewWillAppear() {
     if (widths_.isEmpty()) widths_ = defaultWidths(splitView_->width());
+    followWidth();
     updateColumns();
 }
 
-bool DocumentColumns::hasRoomForAll() const {
-    int least = (Count - 1) * splitView_->handleWidth();
-    for (const Measures& column : measures) least += column.least;
+bool DocumentColumns::hasRoomForSources(bool besideMultiview) const {
+    int least = -splitView_->handleWidth();
+    for (int column = 0; column < Count; ++column)
+        if (column != Multiview || besideMultiview) least += measures[column].least + splitView_->handleWidth();
     return least <= splitView_->width();
+}
+
+// Else the outputs would not be within reach.
+void DocumentColumns::followWidth() {
+    if (!splitView_->isVisible()) return;
+    if (!showsSources() || hasRoomForSources(showsMultiview())) {
+        if (sourcesMadeRoom_) updateColumns();
+        return;
+    }
+    showsSources.set(false);
+    sourcesMadeRoom_ = true;
 }
 
 void DocumentColumns::updateColumns() {
@@ -75,13 +87,10 @@ void DocumentColumns::updateColumns() {
     splitView_->widget(Multiview)->setVisible(showsMultiview());
     if (widths_.isEmpty() || !splitView_->isVisible()) return;
 
-    if (showsSources() && showsMultiview() && !hasRoomForAll()) {
-        showsSources.set(false);
-        sourcesMadeRoom_ = true;
-        return;
-    }
-    if (showsSources()) sourcesMadeRoom_ = false;
-    if (!showsMultiview() && std::exchange(sourcesMadeRoom_, false)) return showsSources.set(true);
+    const bool hasRoom = hasRoomForSources(showsMultiview());
+    if (showsSources() && showsMultiview() && !hasRoom) return followWidth();
+    if (showsSources()) sourcesMadeRoom_ = false; // also where the user wants them all the same
+    if (hasRoom && std::exchange(sourcesMadeRoom_, false)) return showsSources.set(true);
     QList<int> sizes = widths_;
     int room = splitView_->width();
     for (int column = 0; column < Program; ++column)

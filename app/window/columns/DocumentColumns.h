@@ -16,10 +16,11 @@ public:
     DocumentColumns(const Ref<Show>& document, Controllers controllers);
 
     Property<bool> showsSources{this, "showsSources", true, &DocumentColumns::updateColumns};
-    // The multiview takes its room from the program alone. Where there is too little, the sources close while it is
-    // open.
+    // The multiview takes its room from the program alone. Where there is too little, the sources close until there is
+    // enough.
     Property<bool> showsMultiview{this, "showsMultiview", false, &DocumentColumns::updateColumns};
-    bool hasRoomForAll() const;
+    bool hasRoomForSources(bool besideMultiview) const;
+    bool wantsSources() const { return showsSources() || sourcesMadeRoom_; }
 
 protected:
     QWidget* loadView() override;
@@ -29,6 +30,7 @@ protected:
 
 private:
     void updateColumns();
+    void followWidth();
     void dividerDidMove();
 
     const Controllers controllers_;

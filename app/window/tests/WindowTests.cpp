@@ -113,6 +113,8 @@ TEST_F(ShowWindow, ComesBackAsItWasSavedAndKeepsWhatItDoesNotKnow) {
     });
     reopen();
     EXPECT_LT(window().window()->x(), 90000);
+    window().window()->resize(1300, 800);
+    EXPECT_TRUE(spinUntil([&] { return window().columns->showsSources(); }));
     EXPECT_EQ(offered("toggleSourceRepository:"), "Hide Sources");
     choose("toggleSourceRepository:");
     choose("toggleMultiView:");
@@ -162,7 +164,7 @@ TEST_F(ShowWindow, HasSourcesOrMultiviewWhenItIsNarrow) {
     show = blank();
     const auto columns = window().columns;
     window().window()->resize(1600, 900);
-    ASSERT_TRUE(spinUntil([&] { return columns->hasRoomForAll(); }));
+    ASSERT_TRUE(spinUntil([&] { return columns->hasRoomForSources(true); }));
     choose("toggleMultiView:");
     EXPECT_TRUE(columns->showsSources());
     window().window()->resize(1280, 900);
@@ -174,6 +176,14 @@ TEST_F(ShowWindow, HasSourcesOrMultiviewWhenItIsNarrow) {
     EXPECT_FALSE(columns->showsSources());
     choose("toggleMultiView:");
     EXPECT_TRUE(columns->showsSources()) << "they had only made room";
+    window().window()->resize(1100, 900);
+    EXPECT_TRUE(spinUntil([&] { return !columns->showsSources(); })) << "the outputs would not be within reach";
+    choose("toggleSourceRepository:");
+    EXPECT_TRUE(columns->showsSources()) << "the user wants them all the same";
+    window().window()->resize(1110, 900);
+    EXPECT_TRUE(spinUntil([&] { return !columns->showsSources(); }));
+    window().window()->resize(1280, 900);
+    EXPECT_TRUE(spinUntil([&] { return columns->showsSources(); }));
 }
 
 TEST_F(ShowWindow, OpensTheSourcesForACommandThatShowsSomethingThere) {
