@@ -1,5 +1,6 @@
 #include "app/window/HYDocumentWindowController.h"
 
+#include "app/base/shell/windows/SharedWindows.h"
 #include "app/base/uikit/controls/buttons/HYThemeLiveStateButton.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "app/core/document/HYDocument.h"
@@ -234,6 +235,7 @@ void HYDocumentWindowController::showWindow() {
     }
     window()->setWindowState(window()->windowState() & ~Qt::WindowMinimized);
     WindowController::showWindow();
+    moveWindowIfOccludedByAnyFullscreenOutputDestination(window());
     if (isFirstTime && boolValue(restoredState_.value("audioMixWindowVisible")) == true)
         perform("showAudioMixPanel:", {});
 }

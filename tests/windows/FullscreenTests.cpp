@@ -268,6 +268,22 @@ TEST_F(Fullscreen, AWindowWhoseScreenIsUnpluggedComesWithinAnother) {
         << controller->window()->x();
 }
 
+TEST_F(Fullscreen, AWindowWhoseScreenIsUnpluggedDoesNotStayBelowThePicture) {
+    const Screens screens(
+        {{"Desk", "480/100x800/100+0+0"}, {"Side", "400/100x800/100+480+0"}, {"Hall", "400/100x800/100+880+0"}});
+    output->settings->setValueForKey("screenName", "Hall");
+    QWidget desk, other;
+    ASSERT_TRUE(testing::VirtualDesktop::open(&desk, {0, 100, 300, 400}));
+    ASSERT_TRUE(testing::VirtualDesktop::open(&other, {500, 100, 300, 400}));
+    output->start();
+    ASSERT_TRUE(spinUntil([] { return pictureWindow()->windowHandle()->isExposed(); }, 60000));
+    Screens::xrandr({"--delmonitor", "Side"});
+    other.move(900, 100); // as the desktop does with one that fills its screen
+    EXPECT_TRUE(spinUntil([&] { return other.geometry().right() < 480; }, 20000)) << other.x();
+    output->stop();
+    EXPECT_LT(other.x(), 480) << "nobody has put it into the hall";
+}
+
 TEST_F(Fullscreen, AWindowThatOpensWhereItLastStoodIsNotSeenByTheAudience) {
     const Screens screens({{"Desk", "640/100x800/100+0+0"}, {"Hall", "640/100x800/100+640+0"}});
     QWidget desk, panel;

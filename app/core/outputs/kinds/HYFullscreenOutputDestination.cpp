@@ -126,7 +126,7 @@ QList<MovedWindow>& movedWindows() {
     return windows;
 }
 
-void moveAllWindowsAway() {
+void moveAllWindowsAway(bool comeBack = true) {
     auto& moved = movedWindows();
     moved.removeIf([](const MovedWindow& each) { return !each.isStillThere(); });
     const auto windows = existingWindowsInCurrentProcess();
@@ -137,6 +137,7 @@ void moveAllWindowsAway() {
         moveWindowAway(window);
         if (window->geometry() == before) continue;
         window->raise(); // another show's may hide it there
+        if (!comeBack) continue;
         const auto known = std::ranges::find(moved, window, [](const auto& each) { return each.window.data(); });
         if (known == moved.end())
             moved.append({window, before, filledScreen, window->geometry()});
@@ -176,9 +177,15 @@ class OpeningWindows : public QObject {
     }
 };
 
-void watchOpeningWindows() {
+constexpr int windowManagersPatience = 2000; // ms, after which windows stand where it wants them
+
+void watchWindows() {
     static OpeningWindows* const watcher = new OpeningWindows;
     qApp->installEventFilter(watcher); // once, however often it is asked for
+    // Window managers may put those of an unplugged screen below the picture, where the user has never had them.
+    static const auto unplugging = QObject::connect(qApp, &QGuiApplication::screenRemoved, watcher, [] {
+        QTimer::singleShot(windowManagersPatience, watcher, [] { moveAllWindowsAway(false); });
+    });
 }
 
 const bool added = [] {
@@ -336,14 +343,13 @@ void HYFullscreenOutputDestination::openWindow(QScreen* screen) {
     }
     runningOutputs().add(refOf(this));
     moveAllWindowsAway();
-    watchOpeningWindows();
+    watchWindows();
 }
 
 void HYFullscreenOutputDestination::screenDidChange() {
     const bool isThere = window_->isVisible();
     if (isThere) moveAllWindowsAway();
-    constexpr int windowManagersPatience = 2000; // ms, after which windows stand where it wants them
-    if (isThere) QTimer::singleShot(windowManagersPatience, qApp, moveAllWindowsAway);
+    if (isThere) QTimer::singleShot(windowManagersPatience, qApp, [] { moveAllWindowsAway(); });
     if (hasScreen_.exchange(isThere) == isThere) return;
     troubles->tell("screen", {.text = isThere ? "" : "The screen has been disconnected.",
                               .weight = Trouble::Weight::Error,
