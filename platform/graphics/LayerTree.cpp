@@ -9,19 +9,9 @@ LayerLook LayerTree::look() const {
     return look_;
 }
 
-void LayerTree::setLook(LayerLook look) {
-    std::lock_guard lock(mutex_);
-    std::swap(look_, look);
-}
-
 void LayerTree::setFrame(const QRectF& frame) {
     std::lock_guard lock(mutex_);
     look_.frame = frame;
-}
-
-void LayerTree::setContents(const Image& contents) {
-    std::lock_guard lock(mutex_);
-    look_.contents = contents;
 }
 
 void LayerTree::addSublayer(const std::shared_ptr<LayerTree>& layer) {
@@ -29,11 +19,6 @@ void LayerTree::addSublayer(const std::shared_ptr<LayerTree>& layer) {
     std::lock_guard lock(mutex_);
     std::erase(sublayers_, layer);
     sublayers_.push_back(layer);
-}
-
-void LayerTree::removeSublayer(const std::shared_ptr<LayerTree>& layer) {
-    std::lock_guard lock(mutex_);
-    std::erase(sublayers_, layer);
 }
 
 std::vector<std::shared_ptr<LayerTree>> LayerTree::sublayers() const {

@@ -25,13 +25,10 @@ public:
     explicit LayerTree(LayerLook look = {}) : look_(std::move(look)) {}
 
     LayerLook look() const;
-    void setLook(LayerLook look);
     void setFrame(const QRectF& frame);
-    void setContents(const Image& contents);
 
     // On top of the others. A layer may lie in several trees, but not in itself.
     void addSublayer(const std::shared_ptr<LayerTree>& layer);
-    void removeSublayer(const std::shared_ptr<LayerTree>& layer);
     std::vector<std::shared_ptr<LayerTree>> sublayers() const;
 
     void draw(Canvas& canvas) const;
