@@ -67,7 +67,7 @@ void PipeWireReader::connect(uint32_t node) {
             },
         .param_changed =
             [](void* self, uint32_t id, const spa_pod* value) {
-                if (id == SPA_PARAM_Format && value) static_cast<PipeWireReader*>(self)->takeFormat(value);
+                if (id == SPA_PARAM_Format) static_cast<PipeWireReader*>(self)->takeFormat(value);
             },
         .process = [](void* self) { static_cast<PipeWireReader*>(self)->takeBuffers(); }};
     pw_stream_add_listener(stream_, &listener_, &events, this);
@@ -92,7 +92,9 @@ void PipeWireReader::connect(uint32_t node) {
 }
 
 void PipeWireReader::takeFormat(const spa_pod* format) {
-    if (spa_format_video_raw_parse(format, &format_) < 0) return;
+    lostFormat_.reset();
+    if (!format && format_.size.width > 0) lostFormat_ = Clock::now();
+    if (!format || spa_format_video_raw_parse(format, &format_) < 0) return;
     uint8_t memory[1024];
     spa_pod_builder builder{memory, sizeof memory};
     const spa_pod* wishes[] = {
@@ -145,7 +147,9 @@ Result<void> PipeWireReader::read(const std::function<bool()>& hasClosed) {
     while (run_.alarm().wait(pw_loop_get_fd(loop_), Seconds(0.5)) != Alarm::Rung) {
         pw_loop_iterate(loop_, 0);
         if (error_) return error_;
-        if (hasClosed()) return sharingEnded();
+        // WirePlumber 0.5 tells nothing else when the node goes. A new size takes the format away for a moment only.
+        const bool hasGone = lostFormat_ && Clock::now() - *lostFormat_ > Seconds(2);
+        if (hasGone || hasClosed()) return sharingEnded();
     }
     return {};
 }

@@ -20,7 +20,7 @@ public:
 
 private:
     void connect(uint32_t node);
-    void takeFormat(const spa_pod* format);
+    void takeFormat(const spa_pod* format); // null when there is none any more
     void takeBuffers();
     void deliver(const spa_buffer& buffer);
 
@@ -32,6 +32,7 @@ private:
     pw_stream* stream_ = nullptr;
     spa_hook listener_{};
     spa_video_info_raw format_{};
+    std::optional<Clock::time_point> lostFormat_;
     Error error_;
 };
 
