@@ -20,8 +20,14 @@ int main(int argc, char** argv) {
         QThread::msleep(100); // a user's pace
     };
     act("Start");
-    const QMap<QString, QStringList> named{
-        {"share", {"960,585", "1165,429"}}, {"cancel", {"755,429"}}, {"stop", {"1814,16"}}};
+    // Debian 12 has GNOME 43. Newer dialogs are larger, and a second one stands beside the first. The first place is a
+    // window's there, the second a display's.
+    const QDBusInterface shell("org.gnome.Shell", "/org/gnome/Shell", "org.gnome.Shell");
+    const bool isNew = shell.property("ShellVersion").toDouble() >= 44;
+    const QMap<QString, QStringList> named{{"share", isNew ? QStringList{"960,495", "960,640", "1295,380", "1245,330"}
+                                                           : QStringList{"960,585", "1165,429"}},
+                                           {"cancel", {isNew ? "677,330" : "755,429"}},
+                                           {"stop", {"1814,16"}}};
     for (const QString& word : application.arguments().mid(1)) {
         for (const QString& place : named.value(word, {word})) {
             act("NotifyPointerMotionRelative", 4000.0, 4000.0); // from the corner that does nothing
