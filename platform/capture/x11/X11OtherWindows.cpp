@@ -11,7 +11,11 @@ namespace vela {
 static constexpr uint8_t PlainDepth = 24, AlphaDepth = 32;
 
 X11OtherWindows::X11OtherWindows(const X11Connection& x)
-    : x_(x), compositor_(x.atom("_NET_WM_CM_S0")), groundName_(x.atom("_XROOTPMAP_ID")) {
+    : x_(x),
+      compositor_(x.atom("_NET_WM_CM_S0")),
+      groundName_(x.atom("_XROOTPMAP_ID")),
+      content_(xcb_generate_id(x)),
+      source_(xcb_generate_id(x)) {
     for (auto* extension : {&xcb_composite_id, &xcb_render_id, &xcb_res_id, &xcb_shape_id})
         if (!x.has(*extension)) return;
     x.ask(xcb_composite_query_version_reply, xcb_composite_query_version, 0, 2);
@@ -52,20 +56,25 @@ std::vector<uint32_t> X11OtherWindows::ownClients() const {
 }
 
 // The frame that a window manager puts around a window is the manager's own; some have another one in between.
-bool X11OtherWindows::isOwn(xcb_window_t window, const std::vector<uint32_t>& clients) const {
+std::set<xcb_window_t> X11OtherWindows::ownAmong(const std::vector<Window>& shown) const {
+    const auto clients = ownClients();
     const uint32_t mask = ~xcb_get_setup(x_)->resource_id_mask;
-    std::vector windows{window};
+    std::set<xcb_window_t> own;
+    std::vector<xcb_window_t> windows, frames; // each window, and in which of those shown it lies
+    for (const Window& window : shown) windows.push_back(window.id);
+    frames = windows;
     for (int level = 0;; ++level) {
-        if (std::ranges::any_of(windows, [&](xcb_window_t one) { return std::ranges::count(clients, one & mask); }))
-            return true;
-        if (level == 2) return false;
-        std::vector<xcb_window_t> inside;
-        for (const auto& tree : x_.askEach(xcb_query_tree_reply, xcb_query_tree, windows)) {
-            if (!tree) continue;
-            const xcb_window_t* children = xcb_query_tree_children(tree.get());
-            inside.insert(inside.end(), children, children + tree->children_len);
+        for (size_t at = 0; at < windows.size(); ++at)
+            if (std::ranges::count(clients, windows[at] & mask)) own.insert(frames[at]);
+        if (level == 2) return own;
+        const auto trees = x_.askEach(xcb_query_tree_reply, xcb_query_tree, std::exchange(windows, {}));
+        const auto around = std::exchange(frames, {});
+        for (size_t at = 0; at < trees.size(); ++at) {
+            if (!trees[at]) continue;
+            const xcb_window_t* children = xcb_query_tree_children(trees[at].get());
+            windows.insert(windows.end(), children, children + trees[at]->children_len);
+            frames.resize(windows.size(), around[at]);
         }
-        windows = std::move(inside);
     }
 }
 
@@ -109,24 +118,22 @@ std::vector<xcb_window_t> X11OtherWindows::look(const QRect& area) {
     if (!isComposited && !rootsOwn_) rootsOwn_ = rootsBackground();
     ground_ = x_.numbers(x_.root(), groundName_).value(0, rootsOwn_);
     const auto shown = shownWindows(isComposited);
-    const auto clients = ownClients();
-    const auto known = std::exchange(known_, {});
+    const auto own = ownAmong(shown);
     const QRegion ownBefore = std::exchange(own_, {});
-    for (const Window& window : shown) {
-        const auto before = known.find(window.id);
-        known_[window.id] = before == known.end() ? Known{isOwn(window.id, clients), {}} : before->second;
-        if (known_[window.id].isOwn) own_ += window.frame;
-    }
+    for (const Window& window : shown)
+        if (own.contains(window.id)) own_ += window.frame;
 
     const auto now = Clock::now();
+    const auto known = std::exchange(joins_, {});
     std::vector<xcb_window_t> seen;
     for (Window window : shown) {
-        auto& [isOwn, joins] = known_[window.id];
-        if (isOwn) continue;
-        if (joins == Clock::time_point()) {
+        if (own.contains(window.id)) continue;
+        const auto before = known.find(window.id);
+        auto& joins = joins_[window.id] = before == known.end() ? now : before->second;
+        if (before == known.end()) {
             xcb_composite_redirect_window(x_, window.id, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
             xcb_shape_select_input(x_, window.id, true);
-            joins = (own_ + ownBefore).intersects(window.frame) ? now + SettlingTime : now;
+            if ((own_ + ownBefore).intersects(window.frame)) joins += SettlingTime;
         }
         if (joins > now) isSettling_ = true;
         if (joins > now || !bare_.intersects(window.frame)) continue;
@@ -183,11 +190,10 @@ xcb_drawable_t X11OtherWindows::draw() {
         if (ground_) paint(ground_, {.format = plain_, .isOpaque = true, .visible = bare_});
     }
     // A window gets another pixmap whenever it is resized or shown again.
-    const xcb_pixmap_t pixmap = xcb_generate_id(x_);
     for (const Window& window : windows_ | std::views::reverse) {
-        xcb_composite_name_window_pixmap(x_, window.id, pixmap);
-        paint(pixmap, window);
-        xcb_free_pixmap(x_, pixmap);
+        xcb_composite_name_window_pixmap(x_, window.id, content_);
+        paint(content_, window);
+        xcb_free_pixmap(x_, content_);
     }
     return pixmap_;
 }
@@ -197,15 +203,14 @@ void X11OtherWindows::paint(xcb_drawable_t from, const Window& window) {
     for (const QRect& part : window.visible.translated(-area_.topLeft()))
         parts.push_back({int16_t(part.x()), int16_t(part.y()), uint16_t(part.width()), uint16_t(part.height())});
     xcb_render_set_picture_clip_rectangles(x_, picture_, 0, 0, uint32_t(parts.size()), parts.data());
-    const xcb_render_picture_t source = xcb_generate_id(x_);
     const uint32_t repeat = XCB_RENDER_REPEAT_NORMAL;
-    xcb_render_create_picture(x_, source, from, window.format, XCB_RENDER_CP_REPEAT, &repeat);
+    xcb_render_create_picture(x_, source_, from, window.format, XCB_RENDER_CP_REPEAT, &repeat);
     const QRect all = window.visible.boundingRect();
     const QPoint within = all.topLeft() - window.frame.topLeft(), to = all.topLeft() - area_.topLeft();
-    xcb_render_composite(x_, window.isOpaque ? XCB_RENDER_PICT_OP_SRC : XCB_RENDER_PICT_OP_OVER, source, XCB_NONE,
+    xcb_render_composite(x_, window.isOpaque ? XCB_RENDER_PICT_OP_SRC : XCB_RENDER_PICT_OP_OVER, source_, XCB_NONE,
                          picture_, int16_t(within.x()), int16_t(within.y()), 0, 0, int16_t(to.x()), int16_t(to.y()),
                          uint16_t(all.width()), uint16_t(all.height()));
-    xcb_render_free_picture(x_, source);
+    xcb_render_free_picture(x_, source_);
 }
 
 } // namespace vela

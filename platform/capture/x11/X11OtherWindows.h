@@ -5,6 +5,7 @@
 
 #include <QRegion>
 #include <map>
+#include <set>
 #include <xcb/render.h>
 
 namespace vela {
@@ -37,12 +38,8 @@ private:
         bool isOpaque;
         QRegion visible;
     };
-    struct Known {
-        bool isOwn = false;
-        Clock::time_point joins; // none: it is new
-    };
     std::vector<uint32_t> ownClients() const;
-    bool isOwn(xcb_window_t window, const std::vector<uint32_t>& clients) const;
+    std::set<xcb_window_t> ownAmong(const std::vector<Window>& shown) const;
     std::vector<Window> shownWindows(bool isComposited) const;
     xcb_pixmap_t rootsBackground() const;
     void resize(QSize size);
@@ -50,9 +47,11 @@ private:
 
     const X11Connection& x_;
     const xcb_atom_t compositor_, groundName_;
+    const xcb_pixmap_t content_; // of one window after the other
+    const xcb_render_picture_t source_;
     xcb_render_pictformat_t plain_ = XCB_NONE, withAlpha_ = XCB_NONE;
-    std::map<xcb_window_t, Known> known_; // of those that are shown
-    QRegion own_;                         // where ours lie
+    std::map<xcb_window_t, Clock::time_point> joins_; // of all others that are shown
+    QRegion own_;                                     // where ours lie
     bool isSettling_ = false;
 
     QRect area_;
