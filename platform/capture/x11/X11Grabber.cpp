@@ -40,15 +40,16 @@ void X11Grabber::watch(const std::vector<xcb_window_t>& windows) {
 }
 
 X11Grabber::News X11Grabber::news() {
-    bool isRearranged = false;
+    std::set<xcb_window_t> rearranged;
     while (X11Reply<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
         if (event->response_type == 0) continue; // an error of a request that met a window on its way out
         isDamaged_ = true;
-        isRearranged |= event->response_type != damageEvent_;
+        if (event->response_type != damageEvent_) // all others that were asked for begin with the window
+            rearranged.insert(reinterpret_cast<const xcb_property_notify_event_t&>(*event).window);
     }
     if (isDamaged_) // so that they report what is drawn from now on
         for (const auto& [window, damage] : damages_) xcb_damage_subtract(x_, damage, XCB_NONE, XCB_NONE);
-    return {isDamaged_, isRearranged};
+    return {isDamaged_, !rearranged.empty(), std::move(rearranged)};
 }
 
 const X11Grabber::Segment* X11Grabber::freeSegment(size_t bytes) {

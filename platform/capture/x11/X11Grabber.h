@@ -4,6 +4,7 @@
 #include "platform/frames/PixelBuffer.h"
 
 #include <map>
+#include <set>
 
 namespace vela {
 
@@ -18,8 +19,9 @@ public:
     void watch(const std::vector<xcb_window_t>& windows);
 
     struct News {
-        bool isDamaged = false;    // drawn into since the last grab
-        bool isRearranged = false; // the window's size, or the displays, may be others
+        bool isDamaged = false;            // drawn into since the last grab
+        bool isRearranged = false;         // the window's size, or the displays, may be others
+        std::set<xcb_window_t> rearranged; // where
     };
     // Reads the connection's events.
     News news();

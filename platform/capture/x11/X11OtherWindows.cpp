@@ -3,22 +3,36 @@
 #include <ranges>
 #include <span>
 #include <xcb/composite.h>
+#include <xcb/damage.h>
 #include <xcb/res.h>
 #include <xcb/shape.h>
+#include <xcb/xfixes.h>
 
 namespace vela {
 
-static constexpr uint8_t PlainDepth = 24, AlphaDepth = 32;
+namespace {
+
+constexpr uint8_t PlainDepth = 24, AlphaDepth = 32;
+
+QRegion regionOf(const xcb_rectangle_t* parts, int count) {
+    QRegion region;
+    for (const auto& part : std::span(parts, count)) region += QRect(part.x, part.y, part.width, part.height);
+    return region;
+}
+
+} // namespace
 
 X11OtherWindows::X11OtherWindows(const X11Connection& x)
     : x_(x),
       compositor_(x.atom("_NET_WM_CM_S0")),
       groundName_(x.atom("_XROOTPMAP_ID")),
-      content_(xcb_generate_id(x)),
-      source_(xcb_generate_id(x)) {
-    for (auto* extension : {&xcb_composite_id, &xcb_render_id, &xcb_res_id, &xcb_shape_id})
+      source_(xcb_generate_id(x)),
+      region_(xcb_generate_id(x)) {
+    for (auto* extension : {&xcb_composite_id, &xcb_xfixes_id, &xcb_render_id, &xcb_res_id, &xcb_shape_id})
         if (!x.has(*extension)) return;
     x.ask(xcb_composite_query_version_reply, xcb_composite_query_version, 0, 2);
+    x.ask(xcb_xfixes_query_version_reply, xcb_xfixes_query_version, 4, 0);
+    xcb_xfixes_create_region(x, region_, 0, nullptr);
     x.ask(xcb_res_query_version_reply, xcb_res_query_version, 1, 2);
     x.ask(xcb_render_query_version_reply, xcb_render_query_version, 0, 11);
     const auto root = x.ask(xcb_get_geometry_reply, xcb_get_geometry, x.root());
@@ -106,12 +120,13 @@ std::vector<X11OtherWindows::Window> X11OtherWindows::shownWindows(bool isCompos
     return shown;
 }
 
-std::vector<xcb_window_t> X11OtherWindows::look(const QRect& area) {
+std::vector<xcb_window_t> X11OtherWindows::look(const QRect& area, const std::set<xcb_window_t>& rearranged) {
+    const bool isFirst = area_.isEmpty();
     if (area.size() != area_.size()) resize(area.size());
     area_ = area;
     bare_ = area;
     windows_.clear();
-    isSettling_ = false;
+    isSettling_ = hasNewlyDrawn_ = false;
 
     const auto compositor = x_.ask(xcb_get_selection_owner_reply, xcb_get_selection_owner, compositor_);
     const bool isComposited = compositor && compositor->owner;
@@ -123,26 +138,58 @@ std::vector<xcb_window_t> X11OtherWindows::look(const QRect& area) {
     for (const Window& window : shown)
         if (own.contains(window.id)) own_ += window.frame;
 
-    const auto now = Clock::now();
-    const auto known = std::exchange(joins_, {});
+    auto known = std::exchange(others_, {});
     std::vector<xcb_window_t> seen;
     for (Window window : shown) {
         if (own.contains(window.id)) continue;
-        const auto before = known.find(window.id);
-        auto& joins = joins_[window.id] = before == known.end() ? now : before->second;
-        if (before == known.end()) {
+        Other& other = others_[window.id];
+        const auto before = known.extract(window.id);
+        if (before) {
+            other = std::move(before.mapped());
+        } else {
             xcb_composite_redirect_window(x_, window.id, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
             xcb_shape_select_input(x_, window.id, true);
-            if ((own_ + ownBefore).intersects(window.frame)) joins += SettlingTime;
+            const uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
+            xcb_change_window_attributes(x_, window.id, XCB_CW_EVENT_MASK, &events);
+            other.content = xcb_generate_id(x_);
         }
-        if (joins > now) isSettling_ = true;
-        if (joins > now || !bare_.intersects(window.frame)) continue;
+        // What a window manager moves within its frame counts as drawn, though it may not be yet.
+        if (window.frame.size() != other.size || (other.drawing && rearranged.contains(window.id))) {
+            const bool isKept = isFirst && isComposited; // its pixels were not taken from the screen just now
+            if (!isKept && (own_ + ownBefore).intersects(window.frame)) {
+                if (other.drawing)
+                    xcb_damage_destroy(x_, other.drawing);
+                else
+                    other.former = other.size;
+                other.drawing = haveDrawnAnew(window.id);
+                other.drawn = {};
+            }
+            other.size = window.frame.size();
+        }
+        window.content = other.content;
+        if (!bare_.intersects(window.frame)) continue;
         const auto shape = x_.ask(xcb_shape_get_rectangles_reply, xcb_shape_get_rectangles, window.id,
                                   xcb_shape_kind_t(XCB_SHAPE_SK_BOUNDING));
         if (!shape) continue;
-        const xcb_rectangle_t* parts = xcb_shape_get_rectangles_rectangles(shape.get());
-        for (const auto& part : std::span(parts, shape->rectangles_len))
-            window.visible += QRect(part.x, part.y, part.width, part.height);
+        window.visible = regionOf(xcb_shape_get_rectangles_rectangles(shape.get()), int(shape->rectangles_len));
+        if (other.drawing) {
+            const int border = window.border;
+            const QRect inside({}, window.frame.size() - QSize(2 * border, 2 * border));
+            if ((window.visible & inside).subtracted(other.drawn).isEmpty()) {
+                xcb_damage_destroy(x_, other.drawing);
+                other.drawing = XCB_NONE;
+            } else {
+                window.isFormer = !other.former.isEmpty();
+                window.visible &= window.isFormer
+                                      ? QRegion(-border, -border, other.former.width(), other.former.height())
+                                      : other.drawn;
+                isSettling_ = true;
+                // For the next look: until then it may turn out that this was only moved.
+                const QRegion newly = takeDrawn(other.drawing);
+                hasNewlyDrawn_ |= !newly.isEmpty();
+                other.drawn += newly;
+            }
+        }
         window.visible.translate(window.frame.topLeft() + QPoint(window.border, window.border));
         window.visible &= bare_;
         if (window.visible.isEmpty()) continue;
@@ -150,7 +197,37 @@ std::vector<xcb_window_t> X11OtherWindows::look(const QRect& area) {
         seen.push_back(window.id);
         windows_.push_back(std::move(window));
     }
+    for (const auto& [window, other] : known) {
+        xcb_free_pixmap(x_, other.content);
+        if (other.drawing) xcb_damage_destroy(x_, other.drawing);
+    }
     return seen;
+}
+
+// Answers what gathers the parts that have been.
+uint32_t X11OtherWindows::haveDrawnAnew(xcb_window_t window) const {
+    const uint32_t drawing = xcb_generate_id(x_);
+    xcb_damage_create(x_, drawing, window, XCB_DAMAGE_REPORT_LEVEL_NON_EMPTY);
+    takeDrawn(drawing); // at first it has the whole window
+    for (std::vector windows{window}; !windows.empty();) {
+        for (const xcb_window_t each : windows) xcb_clear_area(x_, true, each, 0, 0, 0, 0);
+        std::vector<xcb_window_t> inside;
+        for (const auto& tree : x_.askEach(xcb_query_tree_reply, xcb_query_tree, windows)) {
+            if (!tree) continue;
+            const xcb_window_t* children = xcb_query_tree_children(tree.get());
+            inside.insert(inside.end(), children, children + tree->children_len);
+        }
+        windows = std::move(inside);
+    }
+    return drawing;
+}
+
+QRegion X11OtherWindows::takeDrawn(uint32_t drawing) const {
+    xcb_damage_subtract(x_, drawing, XCB_NONE, region_);
+    const auto drawn = x_.ask(xcb_xfixes_fetch_region_reply, xcb_xfixes_fetch_region, region_);
+    return drawn ? regionOf(xcb_xfixes_fetch_region_rectangles(drawn.get()),
+                            xcb_xfixes_fetch_region_rectangles_length(drawn.get()))
+                 : QRegion();
 }
 
 // Taken over by a window that is there for no longer than that, and is never drawn onto the screen.
@@ -189,11 +266,13 @@ xcb_drawable_t X11OtherWindows::draw() {
         xcb_render_fill_rectangles(x_, XCB_RENDER_PICT_OP_SRC, picture_, {0, 0, 0, 0xffff}, 1, &all);
         if (ground_) paint(ground_, {.format = plain_, .isOpaque = true, .visible = bare_});
     }
-    // A window gets another pixmap whenever it is resized or shown again.
+    // A window gets another pixmap whenever it is resized or shown again; the former one stays as long as we name it.
     for (const Window& window : windows_ | std::views::reverse) {
-        xcb_composite_name_window_pixmap(x_, window.id, content_);
-        paint(content_, window);
-        xcb_free_pixmap(x_, content_);
+        if (!window.isFormer) {
+            xcb_free_pixmap(x_, window.content);
+            xcb_composite_name_window_pixmap(x_, window.id, window.content);
+        }
+        paint(window.content, window);
     }
     return pixmap_;
 }

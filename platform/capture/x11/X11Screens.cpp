@@ -35,16 +35,16 @@ Result<void> streamDisplay(CaptureRun& run, const DisplayRequest& request) {
     if (!area) return area.error();
     if (!grabber.isUsable() || (others && !others->isUsable())) return unreadable();
     if (others) {
-        grabber.watch(others->look(*area));
-        if (others->isOutdated(*area)) run.alarm().wait(-1, others->SettlingTime);
+        grabber.watch(others->look(*area, {}));
+        if (others->isSettling()) run.alarm().wait(-1, Seconds(0.25)); // programs draw what ours have covered
     }
     X11Cursor cursor(x);
     while (run.waitForTick()) {
         auto news = grabber.news();
         if (news.isRearranged || !x.isOpen()) area = areaOf(x, request);
         if (!area) return area.error();
-        if (others && (news.isRearranged || others->isOutdated(*area))) {
-            grabber.watch(others->look(*area));
+        if (others && (news.isRearranged || others->isOutdated(*area) || (news.isDamaged && others->isSettling()))) {
+            grabber.watch(others->look(*area, news.rearranged));
             news.isDamaged = true;
         }
         if (request.showsCursor) cursor.ask(); // of a picture that is taken anyway the display answers both at once
