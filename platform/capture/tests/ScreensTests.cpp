@@ -2,6 +2,7 @@
 #include "platform/capture/PointerShape.h"
 #include "platform/capture/SimulatedScreens.h"
 #include "platform/capture/portal/PortalScreens.h"
+#include "platform/capture/x11/X11Connection.h"
 #include "platform/capture/x11/X11Screens.h"
 #include "platform/testing/VirtualDesktop.h"
 
@@ -10,6 +11,7 @@
 #include <QScreen>
 #include <QWidget>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 
 namespace vela {
 
@@ -111,6 +113,35 @@ struct OtherWindow {
     QProcess process;
 };
 
+// Another program, which takes its time to draw over what lay where its window opens.
+struct LateWindow {
+    explicit LateWindow(const QRect& place) : process(fork()) {
+        if (process) return;
+        const X11Connection x;
+        const xcb_window_t window = xcb_generate_id(x);
+        const uint32_t values[] = {true, XCB_EVENT_MASK_EXPOSURE}, magenta = 0xff00ff;
+        const xcb_gcontext_t pen = xcb_generate_id(x);
+        const xcb_rectangle_t all{0, 0, uint16_t(place.width()), uint16_t(place.height())};
+        xcb_create_window(x, XCB_COPY_FROM_PARENT, window, x.root(), int16_t(place.x()), int16_t(place.y()), all.width,
+                          all.height, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT,
+                          XCB_CW_OVERRIDE_REDIRECT | XCB_CW_EVENT_MASK, values);
+        xcb_create_gc(x, pen, window, XCB_GC_FOREGROUND, &magenta);
+        xcb_map_window(x, window);
+        xcb_flush(x);
+        while (X11Reply<xcb_generic_event_t> event{xcb_wait_for_event(x)}) {
+            QThread::msleep(600);
+            xcb_poly_fill_rectangle(x, window, pen, 1, &all);
+            xcb_flush(x);
+        }
+        _exit(0);
+    }
+    ~LateWindow() {
+        kill(process, SIGKILL);
+        waitpid(process, nullptr, 0);
+    }
+    const pid_t process;
+};
+
 TEST_F(X11ScreensTest, ShowsWhatLiesBehindOurWindowsWhateverMoves) {
     QProcess::execute("xsetroot", {"-solid", "yellow"});
     const OtherWindow below("Below", "green", {100, 100, 600, 400});
@@ -143,6 +174,9 @@ TEST_F(X11ScreensTest, ShowsWhatLiesBehindOurWindowsWhateverMoves) {
     EXPECT_TRUE(whole.await([&] { return whole.shows({400, 300}, Qt::red); }));
     User::act({"search", "--name", "Below", "windowmove", "500", "300"});
     EXPECT_TRUE(shows({1000, 600}, Qt::green) && shows({200, 200}, Qt::yellow) && shows({400, 300}, Qt::blue));
+
+    const LateWindow late({600, 100, 300, 200});
+    EXPECT_TRUE(shows({700, 200}, Qt::magenta));
     EXPECT_EQ(pixelsOfOurs, 0);
 }
 
