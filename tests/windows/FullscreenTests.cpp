@@ -9,6 +9,7 @@
 #include "platform/object/UndoManager.h"
 #include "platform/testing/Testing.h"
 #include "platform/testing/VirtualDesktop.h"
+#include "platform/ui/Alert.h"
 #include "platform/ui/WindowController.h"
 #include "platform/ui/pictures/PictureWindow.h"
 
@@ -126,6 +127,11 @@ TEST_F(Fullscreen, GoesOnMovingWhileTheMainThreadSleepsAndEndsWithEscape) {
 
     pictureWindow()->close(); // as Ctrl+W does, which may be meant for the operator's window
     EXPECT_TRUE(output->isLive() && pictureWindow());
+    const QPointer<QWidget> alert = Alert("The disk is nearly full", {}).beginSheet(nullptr, [](int, bool) {});
+    ASSERT_TRUE(testing::VirtualDesktop::hasKeyboard(pictureWindow()));
+    testing::VirtualDesktop::press("Escape");
+    EXPECT_FALSE(spinUntil([&] { return !output->isLive(); }, 1000)) << "it was meant for the alert";
+    Alert::withdraw(alert);
     testing::VirtualDesktop::press("Escape");
     EXPECT_TRUE(spinUntil([&] { return !output->isLive() && !pictureWindow(); }, 10000));
     EXPECT_FALSE(output->occludesWindow(&desk));

@@ -144,8 +144,15 @@ void PictureWindow::paintEvent(QPaintEvent*) {
     painter.drawImage(area, PixelBuffer::image(picture));
 }
 
+// The keyboard may have come here unasked, as when the operator's window is minimised. An alert that can be seen is
+// what Escape is meant for, and goes first.
 void PictureWindow::keyPressEvent(QKeyEvent* event) {
-    if (event->key() != Qt::Key_Escape || !onDismiss) return QWidget::keyPressEvent(event);
+    const auto isOpenAlert = [](const QWidget* each) {
+        return each->objectName() == "alert" && each->isVisible() && !each->isModal();
+    };
+    if (event->key() != Qt::Key_Escape || !onDismiss ||
+        std::ranges::any_of(QApplication::topLevelWidgets(), isOpenAlert))
+        return QWidget::keyPressEvent(event);
     onDismiss();
 }
 
