@@ -185,7 +185,8 @@ void DesktopSource::didFail(const Error& error) {
     report((wasRefused || isMissing ? "" : "Error starting stream: ") + error.localizedDescription());
     // What is missing is told as an obstacle, but where the desktop's dialog picks nobody knows of any.
     hasFailed_ = !wasRefused && (!isMissing || Screens::shared()->picksInDialog());
-    if (hasFailed_) troubles->tell("capture", {.text = error.localizedDescription(), .weight = Trouble::Weight::Error});
+    const QString reason = hasFailed_ ? error.localizedDescription() : QString(); // else an earlier one is over
+    troubles->tell("capture", {.text = reason, .weight = Trouble::Weight::Error});
     checkObstacle();
     if (!wasRefused) return;
     const QString refused = choice();

@@ -121,6 +121,21 @@ TEST_F(DesktopTest, NoOtherDisplayStandsInForOneThatIsAway) {
     EXPECT_TRUE(spinUntil([&] { return again->troubles->isEmpty(); }));
 }
 
+TEST_F(DesktopTest, OnlyTheLatestReasonForNoPicturesIsTold) {
+    const auto source = addNew<Screen>();
+    const auto tellsOnly = [&](const char* text) {
+        return spinUntil([&] {
+            const auto told = source->troubles->shown();
+            return told.size() == 1 && told[0].text == text;
+        });
+    };
+    source->activateForRenderingTarget(Program);
+    source->captureArea({second.id, second.name, {0, 0, 900, 900}}, {500, 500, 50, 50}); // that is smaller by now
+    EXPECT_TRUE(spinUntil([&] { return source->troubles->shown().size() == 2; }));
+    screens->removeDisplay(second.id);
+    EXPECT_TRUE(tellsOnly("HDMI-1 is not connected"));
+}
+
 TEST_F(DesktopTest, UndoGoesBackToADisplayThatIsAway) {
     const auto source = addNew<Screen>();
     const auto tells = [&](const char* text) {
