@@ -73,12 +73,13 @@ void HYScreenCaptureVideoSource::includeVelaCastDidChange() {
     else if (!excluded.contains(self))
         excluded.append(self);
     excludedAppsBundleIdentifier = excluded;
-    restartDisplayStream();
+    const bool picksInDialog = Screens::shared()->picksInDialog();
+    if (!picksInDialog) restartDisplayStream(); // else the desktop might ask again, in the middle of a show
 
     const auto include = [weak = weakOf(this)] {
         if (const auto source = weak.lock()) source->includeVelaCast = true;
     };
-    const bool isSeen = !includeVelaCast() && Screens::shared()->picksInDialog();
+    const bool isSeen = !includeVelaCast() && picksInDialog;
     troubles->tell("own windows", {.text = isSeen ? "velaCast's windows can't be left out here" : "",
                                    .advice = "Under Wayland the desktop shares a screen with all that is on it.",
                                    .remedy = "Show Them",

@@ -228,8 +228,11 @@ TEST_F(DesktopTest, OurOwnWindowsAreLeftOutWhereThatCanBeDone) {
     const auto again = std::static_pointer_cast<Screen>(find(source->identifier()));
     const auto trouble = [&] { return again->troubles->gravest(); };
     ASSERT_TRUE(spinUntil([&] { return trouble().text == "velaCast's windows can't be left out here"; }));
+    again->activateForRenderingTarget(Program);
+    ASSERT_TRUE(shows(*again, {0, 0, 240, 200}));
     trouble().mend();
     EXPECT_TRUE(again->includeVelaCast() && again->troubles->isEmpty());
+    EXPECT_FALSE(spinUntil(showsThem, 500)) << "that would ask the desktop again, on air";
 }
 
 TEST_F(DesktopTest, AWindowIsCroppedFollowedAndFoundAgain) {
