@@ -19,6 +19,7 @@
 #include "platform/threads/ThreadChecks.h"
 
 #include <QFileInfo>
+#include <QMimeDatabase>
 #include <QScopedValueRollback>
 
 namespace vela {
@@ -51,10 +52,12 @@ QStringList typesOfMediaFiles() {
     return types;
 }
 
-// By its name, as a player looks at it.
+// By its name, as a player looks at it. The desktop knows more kinds than are offered here.
 bool isNamedLikeMedia(const QUrl& file) {
     static const QStringList types = typesOfMediaFiles();
-    return types.contains(typeIdentifierForExtension(QFileInfo(file.path()).suffix()));
+    const QString kind = QMimeDatabase().mimeTypeForFile(file.path(), QMimeDatabase::MatchExtension).name();
+    return types.contains(typeIdentifierForExtension(QFileInfo(file.path()).suffix())) || kind.startsWith(u"audio/") ||
+           kind.startsWith(u"video/");
 }
 
 // The tracks of a file that is no playlist: a single one without a record.
@@ -295,8 +298,11 @@ void HYPlaylistSource::referenceModeDidChange() {
     if (isRestoring_) return;
     if (const auto file = fileReference(); file && file->UTI() != folderType) file->referenceMode = referenceMode();
     accessQueue_.async([items = playlist(), mode = referenceMode()] {
-        for (const auto& item : items)
-            if (const auto file = item->fileReference()) file->referenceMode = mode;
+        for (const auto& item : items) {
+            const auto file = item->fileReference();
+            const bool mayBeCopied = file && (file->wasChosenHere || isNamedLikeMedia(file->originalURL()));
+            if (file && (mayBeCopied || mode == HYFileReferenceModeAbsolutePath)) file->referenceMode = mode;
+        }
     });
 }
 

@@ -218,11 +218,20 @@ TEST_F(Playlist, AListOnASlowDiskIsReadAlsoAfterUndoOrInAShowThatWasSavedBefore)
 
 TEST_F(Playlist, AListBringsOnlyMediaIntoTheShow) {
     source->referenceMode = HYFileReferenceModeCopiedIntoDocument;
-    add({write("list.m3u", film(16) + "\n" + write("id_rsa", "private") + '\n')});
-    ASSERT_EQ(titles(*source), "16,id_rsa");
-    const auto modeOf = [&](int item) { return source->playlist.at(item)->fileReference()->referenceMode(); };
-    EXPECT_EQ(modeOf(0), HYFileReferenceModeCopiedIntoDocument);
-    EXPECT_EQ(modeOf(1), HYFileReferenceModeAbsolutePath) << "who sent the list may get the show";
+    add({write("list.m3u", film(16) + "\n" + write("id_rsa", "private") + "\n" + write("song.mp2", "") + '\n')});
+    ASSERT_EQ(titles(*source), "16,id_rsa,song");
+    const auto modes = [&] {
+        QList<int> found;
+        for (const auto& item : source->playlist()) found.append(item->fileReference()->referenceMode());
+        return found;
+    };
+    constexpr int copied = HYFileReferenceModeCopiedIntoDocument, outside = HYFileReferenceModeAbsolutePath;
+    EXPECT_EQ(modes(), QList({copied, outside, copied})) << "who sent the list may get the show";
+    source->referenceMode = HYFileReferenceModeAbsolutePath;
+    ASSERT_TRUE(spinUntil([&] { return modes().last() == outside; }, 30000));
+    source->referenceMode = HYFileReferenceModeCopiedIntoDocument;
+    ASSERT_TRUE(spinUntil([&] { return modes().last() == copied; }, 30000));
+    EXPECT_EQ(modes(), QList({copied, outside, copied}));
 }
 
 TEST_F(Playlist, AFolderGivesItsMediaAndIsNotCopied) {
