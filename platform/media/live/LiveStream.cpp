@@ -7,6 +7,8 @@
 extern "C" {
 #include <libavformat/avformat.h>
 }
+#include <netdb.h>
+#include <set>
 
 namespace vela {
 
@@ -15,12 +17,34 @@ namespace {
 constexpr double longestSilence = 5; // s
 constexpr int bufferSize = 64 * 1024;
 
-// The server that the library makes of an RTSP address.
-std::pair<QByteArray, int> serverIn(const char* address) {
+using Server = std::pair<QByteArray, int>;
+
+// What the library makes of an RTSP address.
+Server serverIn(const char* address) {
     char host[1024];
     int port = -1;
     av_url_split(nullptr, 0, nullptr, 0, host, sizeof host, &port, nullptr, 0, address);
     return {host, port < 0 ? 554 : port};
+}
+
+std::set<std::string> addressesOf(const QByteArray& host) {
+    std::set<std::string> addresses;
+    addrinfo* found = nullptr;
+    if (getaddrinfo(host.constData(), nullptr, nullptr, &found) != 0) return addresses;
+    for (const addrinfo* each = found; each; each = each->ai_next) {
+        char text[NI_MAXHOST];
+        if (getnameinfo(each->ai_addr, each->ai_addrlen, text, sizeof text, nullptr, 0, NI_NUMERICHOST) == 0)
+            addresses.insert(text);
+    }
+    freeaddrinfo(found);
+    return addresses;
+}
+
+// Cameras call themselves by number, also where the user has a name for them. May wait for the names.
+bool areSame(const Server& one, const Server& other) {
+    if (one == other || one.second != other.second) return one == other;
+    const auto addresses = addressesOf(one.first);
+    return std::ranges::any_of(addressesOf(other.first), [&](const auto& each) { return addresses.contains(each); });
 }
 
 class Reader {
@@ -72,6 +96,7 @@ private:
             av_dict_set(&options, "protocol_whitelist", "tcp,rtp", 0);
         }
         const QByteArray address = stream_.rtspAddress ? (*stream_.rtspAddress)->toUtf8() : QByteArray("");
+        granted_ = serverIn(address.constData());
         const int status = avformat_open_input(&input, address.constData(),
                                                av_find_input_format(stream_.read ? stream_.format : "rtsp"), &options);
         asked_ = nullptr;
@@ -83,8 +108,10 @@ private:
     // The library follows a camera that sends it to another server, and gives that one the login. It asks here before
     // it says a word there.
     bool mustEnd() {
-        if (stream_.rtspAddress && asked_ && asked_->url)
-            if (const auto server = serverIn(asked_->url); server != serverIn((*stream_.rtspAddress)->toUtf8()))
+        if (stream_.rtspAddress && asked_ && asked_->url && sentTo_.isEmpty())
+            if (const Server server = serverIn(asked_->url); areSame(server, granted_))
+                granted_ = server; // so that its name is looked up once
+            else
                 sentTo_ = server.first + ':' + QByteArray::number(server.second);
         return !sentTo_.isEmpty() || isOver();
     }
@@ -138,7 +165,8 @@ private:
     std::optional<RawPictures> raw_;
     AVIOContext* bytes_ = nullptr;
     AVFormatContext* asked_ = nullptr; // while it is opened
-    QByteArray sentTo_;                // another server than the one that was granted
+    Server granted_;
+    QByteArray sentTo_; // another server
     LibavPtr<AVFormatContext> input_;
 };
 

@@ -238,14 +238,14 @@ TEST_F(NetworkSources, AnIPCameraGetsItsLogin) {
 TEST_F(NetworkSources, AnIPCameraSendsUsToNoOtherServer) {
     const LocalServer other([](const auto&, auto&) {});
     const LocalServer sending([&](const LocalServer::Request& request, LocalServer::Client& client) {
-        const QByteArray place =
-            request.target.endsWith("/camera") ? request.target + "/1" : other.url("/", "bob@127.0.0.1").toUtf8();
+        const QByteArray itself = QByteArray(request.target).replace("localhost", "127.0.0.1") + "/1";
+        const QByteArray place = request.target.endsWith("/camera") ? itself : other.url("/", "bob@127.0.0.1").toUtf8();
         client.write("RTSP/1.0 302 Found\r\nCSeq: 1\r\nLocation: " + QByteArray(place).replace("http:", "rtsp:") +
                      "\r\n\r\n");
     });
     const auto camera = add<HYRTSPSource>();
     camera->keepActive = true;
-    camera->rtspURL = sending.url("/camera", "ada:s3cret@127.0.0.1").replace("http:", "rtsp:");
+    camera->rtspURL = sending.url("/camera", "ada:s3cret@localhost").replace("http:", "rtsp:");
     EXPECT_TRUE(says(QStringLiteral("sends us to 127.0.0.1:%1").arg(other.port())));
     EXPECT_TRUE(sending.requests().value(1).target.endsWith("/camera/1")) << "it may have another path for us";
     EXPECT_TRUE(other.requests().isEmpty());
