@@ -151,6 +151,8 @@ Result<void> FilmTrack::seek(const MediaTime& time) {
     int status = 0;
     if (!leaps_.seek(*file_, *stream_, target))
         status = av_seek_frame(file_.get(), stream_->index, target, AVSEEK_FLAG_BACKWARD);
+    // Some readers know of nothing before the first picture. Only from a search do they count their pictures anew.
+    if (status < 0) status = av_seek_frame(file_.get(), stream_->index, target, 0);
     // A file that cannot be searched still plays from its beginning.
     if (status < 0) status = av_seek_frame(file_.get(), stream_->index, 0, AVSEEK_FLAG_BYTE);
     if (status < 0) return mediaError(QStringLiteral("Cannot search the film"), status);

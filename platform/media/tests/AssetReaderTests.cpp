@@ -29,7 +29,7 @@ struct Film {
 };
 
 // Kinds of film in which a picture is easily missed: reordered, at a broken rate, with far key frames, rounded times,
-// open groups, times that begin late.
+// open groups, times that begin late, or that readers only count.
 const Film films[] = {
     {"plain.mp4", "25", "-c:v libx264 -bf 0 -g 25", 100, {1, 25}},
     {"reordered.mp4", "30000/1001", "-c:v libx264 -bf 3 -g 48", 120, {1001, 30000}},
@@ -38,6 +38,7 @@ const Film films[] = {
     {"broadcast.ts", "25", "-c:v libx264 -bf 2 -g 40", 100, {1, 25}},
     {"intra.mov", "60000/1001", "-c:v prores_ks -profile:v 2", 60, {1001, 60000}},
     {"long.mov", "50", "-c:v mpeg4 -q:v 2 -bf 2 -g 200", 150, {1, 50}},
+    {"counted.avi", "25", "-c:v mjpeg -q:v 2", 50, {1, 25}},
 };
 
 QString make(const Film& film) {
