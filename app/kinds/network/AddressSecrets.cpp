@@ -22,17 +22,20 @@ QString replacing(const QRegularExpression& pattern, const QString& text,
     return result + text.mid(done);
 }
 
+// These patterns are never freed: a camera that is being called may still write into the log while the program ends.
+
 // The scheme; the credentials, if any; the rest. Nothing in the name of a file is a secret.
 const QRegularExpression& addresses() {
-    static const QRegularExpression pattern(
-        R"(\b(?!(?i:file):)([a-zA-Z][a-zA-Z0-9+]{1,15}://)(?:([^\s/'"]+)@)?([^\s'"]+))");
+    static const auto& pattern =
+        *new QRegularExpression(R"(\b(?!(?i:file):)([a-zA-Z][a-zA-Z0-9+]{1,15}://)(?:([^\s/'"]+)@)?([^\s'"]+))");
     return pattern;
 }
 
 // A query's secrets: the name with its sign, and the value.
 const QRegularExpression& secretsInQuery() {
-    static const QRegularExpression pattern(R"((?<=[?&])((?:pass(?:phrase|word)?|pwd|token|key|secret)=)([^&\s'"]+))",
-                                            QRegularExpression::CaseInsensitiveOption);
+    static const auto& pattern =
+        *new QRegularExpression(R"((?<=[?&])((?:pass(?:phrase|word)?|pwd|token|key|secret)=)([^&\s'"]+))",
+                                QRegularExpression::CaseInsensitiveOption);
     return pattern;
 }
 
@@ -43,7 +46,7 @@ QString bare(const QRegularExpressionMatch& address) {
 // Secrets that are options of ffmpeg, in what it says: the name with the space behind it, and the value with its
 // quotes.
 const QRegularExpression& secretOptions() {
-    static const QRegularExpression pattern(
+    static const auto& pattern = *new QRegularExpression(
         R"((?<!\S)(-(?:passphrase|password|key|cryptokey|decryption_key)\s+)("[^"]*"|'[^']*'|\S+))");
     return pattern;
 }
