@@ -406,6 +406,29 @@ TEST_F(Platforms, NoStreamGoesToABroadcastThatHasEndedAtYouTube) {
     }
 }
 
+TEST_F(Platforms, ABroadcastThatEndedWhileTheConnectionWasLostIsTold) {
+    const QScopedValueRollback pause(PlatformStreamingService::firstPause, Seconds(0.05));
+    const auto service = as<HYYouTubeStreamingService>(addOutputWithChoice(youtube));
+    ASSERT_TRUE(prepare(service));
+    service->streaming = true;
+    const auto looks = [&] { return server(youtube).requests("/youtube/v3/liveBroadcasts").size(); };
+    for (const bool hasEnded : {false, true}) {
+        auto news = youTube.broadcast("news");
+        news.status = hasEnded ? "complete" : "live";
+        youTube.setBroadcast(news);
+        const auto before = looks();
+        end(service, true);
+        for (int attempt = 0; attempt < 3; ++attempt)
+            service->prepareForStreamingAutomaticReconnect(true, [](const Error&) {});
+        ASSERT_TRUE(spinUntil([&] { return looks() > before; }, 30000));
+        settleServices();
+        EXPECT_EQ(looks(), before + 1);
+        EXPECT_EQ(alerts.size(), hasEnded ? 1 : 0);
+    }
+    EXPECT_THAT(alerts.value(0).toStdString(), HasSubstr("“News” has ended at YouTube"));
+    end(service);
+}
+
 // After a break: the key is known from the first half.
 TEST_F(Platforms, AStreamGoesToItsBroadcastAgainThoughYouTubeTellsNothing) {
     const auto service = as<HYYouTubeStreamingService>(addOutputWithChoice(youtube));

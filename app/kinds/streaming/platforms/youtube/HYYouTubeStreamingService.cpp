@@ -136,8 +136,10 @@ void HYYouTubeStreamingService::askWhetherStreamedElsewhere(const Broadcast& bro
 }
 
 void HYYouTubeStreamingService::prepare(bool isReconnect, Prepared done) {
-    // An attempt is made each second, and requests at that rate would use up the day's quota. The stream is the same.
-    if (isReconnect) return done(true);
+    if (isReconnect) {
+        lookOnceReconnected();
+        return done(true);
+    }
     started_ = selectedBroadcast();
     if (!started_) return done(false);
     openBroadcast = QString();
@@ -147,6 +149,24 @@ void HYYouTubeStreamingService::prepare(bool isReconnect, Prepared done) {
     const auto found = whenAnsweredWithin(
         startPatience, [=, this](const Found& found) { useBroadcast(found, done); }, Found());
     requests_.findBroadcast(started_->id, found);
+}
+
+// An attempt is made each second, and requests at that rate would use up the day's quota. So only the last one leads to
+// a look: many broadcasts end about a minute after their stream has gone, and YouTube shows nobody what comes then.
+void HYYouTubeStreamingService::lookOnceReconnected() {
+    Queue::main().after(firstPause * 4, [weak = weakOf(this), attempt = ++reconnects_] {
+        const auto self = weak.lock();
+        if (!self || self->reconnects_ != attempt || !self->started_) return;
+        const auto tell = [self = self.get(), broadcast = self->started_](const YouTubeStreamRequests::Found& found) {
+            if (!self->started_ || self->started_->id != broadcast->id || !YouTubeStreamRequests::isOver(found)) return;
+            const QString over = QStringLiteral("“%1” has ended at YouTube").arg(broadcast->title);
+            self->log(over);
+            showAlertWith(over,
+                          "Nobody sees the stream there any more. Stop it, choose another broadcast in the settings "
+                          "of the output, and start again.");
+        };
+        self->requests_.findBroadcast(self->started_->id, tell);
+    });
 }
 
 void HYYouTubeStreamingService::useBroadcast(const YouTubeStreamRequests::Found& found, Prepared done) {

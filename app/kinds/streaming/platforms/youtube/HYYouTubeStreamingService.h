@@ -56,6 +56,7 @@ private:
     void lookForMissingChoice();
     void askWhetherItIsOver(const Broadcast& broadcast);
     void endBroadcast(const Broadcast& broadcast);
+    void lookOnceReconnected();
     void useBroadcast(const YouTubeStreamRequests::Found& found, Prepared done);
     void useBoundStream(Prepared done);
     void useNewStream(Prepared done);
@@ -66,6 +67,7 @@ private:
     QString statusBeforeStart_;
     QString endedID_; // of the broadcast whose stream ended here last, and when that was
     Clock::time_point endedAt_;
+    int reconnects_ = 0; // attempts; only the last one is followed
     QPointer<QWidget> question_;
 };
 
