@@ -82,12 +82,9 @@ void HYStreamWriterOutputDestinationSettings::updateStreamingServices() {
     const auto show = context()->document();
     if (now == before || !show) return;
     const UndoDisabled undoDisabled(show->undo);
-    for (const auto& service : before) {
-        if (now.contains(service) || !hasRecord(*service)) continue;
-        const QString key = freeKey(absentRecords_, *service);
-        absentRecords_[key] = service->dictionaryRepresentation();
-        setHere_.insert(key);
-    }
+    for (const auto& service : before)
+        if (!now.contains(service) && hasRecord(*service))
+            absentRecords_[freeKey(absentRecords_, *service)] = service->dictionaryRepresentation();
     streamingServices = now;
     if (!now.contains(selectedStreamingService())) selectedStreamingService = nullptr; // no other may take its place
     auto added = now;
@@ -184,7 +181,6 @@ void HYStreamWriterOutputDestinationSettings::restoreWithDictionary(const QVaria
 
     if (const auto records = mapValue(dictionary[servicesKey])) {
         absentRecords_ = *records;
-        setHere_.clear();
         choice_ = stringValue(dictionary[selectionKey]).value_or(QString());
         if (choice_.isEmpty()) selectedStreamingService = nullptr;
         restoreServices(streamingServices);
@@ -207,10 +203,12 @@ void HYStreamWriterOutputDestinationSettings::restoreServices(const QList<Ref<HY
             for (auto record = absentRecords_.begin(); record != absentRecords_.end(); ++record) {
                 const QVariantMap stored = record->toMap();
                 if (!isMeant(record.key(), stored, *service)) continue;
-                const bool isNamed = isMeant == hasSameUser && !setHere_.remove(record.key());
                 absentRecords_.erase(record);
                 service->restoreWithDictionary(stored);
-                if (isNamed || stored.contains(HYStreamingService::accountIsNamedKey)) noteNamed(*service);
+                if (stored.contains(HYStreamingService::accountIsNamedKey))
+                    noteNamed(*service);
+                else if (isMeant == hasSameUser)
+                    noteNamed(*service, stored[HYStreamingService::accountUUIDKey].toString());
                 return true;
             }
             return false;
@@ -226,9 +224,13 @@ void HYStreamWriterOutputDestinationSettings::restoreServices(const QList<Ref<HY
     if (isAbsent) selectedStreamingService = nullptr;
 }
 
-void HYStreamWriterOutputDestinationSettings::noteNamed(HYStreamingService& service) const {
+void HYStreamWriterOutputDestinationSettings::noteNamed(HYStreamingService& service, const QString& accountID) const {
+    const auto show = context()->document();
     service.isAccountNamed = true;
-    for (const Reach& reach : service.reaches()) reach.wasRead(context()->document());
+    for (const Reach& reach : service.reaches()) {
+        reach.wasRead(show, accountID);
+        service.isAccountNamed = reach.isHeldBack(show);
+    }
 }
 
 QString HYStreamWriterOutputDestinationSettings::obfuscateWithString(const QString& text) {

@@ -55,12 +55,11 @@ private:
     // Gives them what was stored for their accounts, and looks for the chosen one.
     void restoreServices(const QList<Ref<HYStreamingService>>& services);
     bool hasRecord(const HYStreamingService& service) const;
-    // The show names it, and nothing tells that it knows the account.
-    void noteNamed(HYStreamingService& service) const;
+    // The show names its user, and knows no account that is here. It may have known one that was.
+    void noteNamed(HYStreamingService& service, const QString& accountID = {}) const;
 
     Token selectionToken_;
     QVariantMap absentRecords_;            // what was stored for accounts that this user doesn't have
-    QSet<QString> setHere_;                // the keys of those whose accounts went while the show was open
     QString choice_;                       // the UUID of the chosen service, also while its account is absent
     QMap<QString, QVariantMap> untouched_; // the services that came without a record, as they were then, by UUID
 };

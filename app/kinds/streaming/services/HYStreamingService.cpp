@@ -82,9 +82,12 @@ bool HYStreamingService::hasNamesake() const {
     return account && NMAccountManager::shared().accountsForName(account->userName, account->serviceName()).size() > 1;
 }
 
+static Reach reachOfAccount(const QString& nameOrID) {
+    return {QStringLiteral("Stream to your account"), nameOrID};
+}
+
 QList<Reach> HYStreamingService::reachesOfAccount() const {
-    if (!isAccountNamed) return {Reach::harmless()};
-    return {{QStringLiteral("Stream to your account"), streamingServiceAccountName()}};
+    return {isAccountNamed ? reachOfAccount(streamingServiceAccountName()) : Reach::harmless()};
 }
 
 QString HYStreamingService::uniqueStreamingIdentifierWithAccount() const {
@@ -114,7 +117,10 @@ QVariantMap HYStreamingService::dictionaryRepresentation() const {
                            {"submitPublicURL", submitPublicURL()}};
     if (account) dictionary[accountUUIDKey] = account->uuidString();
     if (account && !account->identifier().isEmpty()) dictionary[accountUserKey] = account->identifier();
-    if (isAccountNamed) dictionary[accountIsNamedKey] = true;
+    if (isAccountNamed)
+        dictionary[accountIsNamedKey] = true;
+    else if (account) // who adds it again gets another one, which the show doesn't know
+        Reach::allow({reachOfAccount(account->uuidString())});
     if (!isSetByUser()) return dictionary;
     dictionary[sealedSecretsKey] = sealedSecrets_.seal(secrets(), serverWithoutSecrets());
     dictionary[technicalDataKey] = merged(dictionary[technicalDataKey].toMap(), {{"server", serverWithoutSecrets()}});

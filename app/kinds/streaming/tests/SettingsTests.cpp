@@ -324,6 +324,15 @@ TEST_F(StreamSettings, AStrangersServerIsHeldBackAlsoWhenItIsChosenLater) {
     }
 }
 
+TEST_F(StreamSettings, WhoHasSignedInAnewIsNotAskedAboutShowsFromBefore) {
+    selectPlatform();
+    const QVariantList saved = outputs->dictionaryRepresentations();
+    accounts = {accountOf(SlowPlatform::provider, "ann", accounts.at(0)->identifier)};
+    open(saved);
+    EXPECT_TRUE(settings()->selectedStreamingService->account);
+    EXPECT_FALSE(output->heldBack());
+}
+
 TEST_F(StreamSettings, AnAccountThatAShowKnowsByItsUsersNameAloneIsAskedAbout) {
     selectPlatform();
     reopen();
