@@ -130,10 +130,11 @@ void HYDeviceVideoSource::lookUpCameras() {
     if (isCleanedUp()) return;
     const SourceUndoDisabled noUndo(*this);
     const InputDelay own = delay();
+    const bool isOnAir = renderingTarget() == HYRenderingTargetProgram;
     for (const auto& use : devices()) {
         // The sound of a feed comes from where its pictures do. A microphone stays the same device.
         const bool mayBeAnother = use.isVideo() || use.choice.value("modelUniqueID") == NDIModelIdentifier;
-        if (!mayBeAnother || (active() && isPresent(use.device))) continue;
+        if (!mayBeAnother || (isOnAir && isPresent(use.device))) continue;
         const auto chosen = deviceOf(use.choice);
         if (isPresent(chosen) && chosen != use.device) setValueForKey(use.key, toVariant(chosen));
     }
@@ -156,6 +157,11 @@ void HYDeviceVideoSource::didActivate() {
 void HYDeviceVideoSource::didDeactivate() {
     followVideoDevice();
     HYDeviceAudioSource::didDeactivate();
+}
+
+void HYDeviceVideoSource::deactivateForRenderingTarget(HYRenderingTarget target) {
+    HYDeviceAudioSource::deactivateForRenderingTarget(target);
+    if (target != HYRenderingTargetProgram) return;
     Queue::main().async([weak = weakOf(this)] {
         if (const auto self = weak.lock()) self->lookUpCameras();
     });

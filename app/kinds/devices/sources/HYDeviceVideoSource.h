@@ -45,7 +45,7 @@ public:
     bool holdsFirstPicture() const override { return false; }
 
     QList<DeviceUse> devices() const override;
-    // When a chosen camera may be there again: takes it, unless another one is running in its place. Main thread.
+    // When a chosen camera may be there again: takes it, unless another one is on air in its place. Main thread.
     void lookUpCameras();
 
     void setupAsNewSource() override;
@@ -54,6 +54,7 @@ public:
     void addSourceSpecificAPIData(QVariantMap& attributes) const override;
     void updateWithAPIData(const QVariantMap& attributes) override;
 
+    void deactivateForRenderingTarget(HYRenderingTarget target) override;
     void updateTallyState(HYTallyState state, const Object* holder) override;
     HYTallyState programTallyState() const final { return programTallyState_; }
     HYTallyState previewTallyState() const final { return previewTallyState_; }

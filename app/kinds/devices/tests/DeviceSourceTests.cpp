@@ -178,7 +178,8 @@ TEST_F(DeviceSources, AStandInGoesOffAirBeforeTheChosenCameraReturns) {
     findStandInCameras(*show);
     const auto shown = [&] { return source->videoDevice->deviceIdentifier().toStdString(); };
     ASSERT_TRUE(eventually([&] { return shown() == "a@2"; }));
-    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    for (const auto target : {HYRenderingTargetPreview, HYRenderingTargetProgram})
+        source->activateForRenderingTarget(target);
     plugCamera("a@1", "a");
     source->lookUpCameras();
     EXPECT_EQ(shown(), "a@2") << "on air";

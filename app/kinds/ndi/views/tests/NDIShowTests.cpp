@@ -391,6 +391,7 @@ TEST_F(NDIShows, NamesakesAreToldApartByTheirAddresses) {
     source->audioDeviceChoice = near;
     source->delayTime = 0.5;
     show->sourceRepository->insertSource(source);
+    source->activateForRenderingTarget(HYRenderingTargetPreview); // its layer is selected
     senders = find("10.0.0.8", "10.0.0.7");
     EXPECT_TRUE(eventually([&] { return source->videoDevice()->name().contains("10.0.0.7"); }));
     EXPECT_TRUE(source->audioDevice()->name().contains("10.0.0.7")) << "its sound comes from there, too";
