@@ -233,6 +233,7 @@ TEST_F(Fullscreen, AShowThatMadeRoomStaysInSightAndComesBack) {
                 spinUntil([&] { return areInSight() && !spinUntil([&] { return !areInSight(); }, 1000); }, 10000))
                 << isMaximized << ": " << onAir->x() << ", " << onAir->y() << ", " << onAir->width();
             EXPECT_TRUE(testing::VirtualDesktop::hasKeyboard(desk));
+            EXPECT_EQ(usualGeometryOf(onAir), before) << "as it is stored when its show is saved meanwhile";
         };
         start();
         output->stop();
@@ -243,6 +244,7 @@ TEST_F(Fullscreen, AShowThatMadeRoomStaysInSightAndComesBack) {
         start();
         onAir->setGeometry(120, 250, 400, 300); // by hand
         spinUntil([] { return false; }, 500);
+        EXPECT_EQ(usualGeometryOf(onAir), onAir->geometry());
         output->stop();
         EXPECT_FALSE(spinUntil([&] { return onAir->x() > 600; }, 1000)) << "the user wants it there";
     }

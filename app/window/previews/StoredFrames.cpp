@@ -1,5 +1,6 @@
 #include "app/window/previews/StoredFrames.h"
 
+#include "app/core/outputs/kinds/HYFullscreenOutputDestination.h"
 #include "platform/data/Values.h"
 
 #include <QGuiApplication>
@@ -19,7 +20,7 @@ QRectF flipped(const QRectF& frame) {
 } // namespace
 
 QString storedStringFromFrameOf(const QWidget* window) {
-    return stringFromRect(flipped(window->isFullScreen() ? window->normalGeometry() : window->geometry()));
+    return stringFromRect(flipped(window->isFullScreen() ? window->normalGeometry() : usualGeometryOf(window)));
 }
 
 std::optional<QRectF> frameFromStoredString(const QString& text) {

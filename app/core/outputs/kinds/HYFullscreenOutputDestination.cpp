@@ -208,6 +208,12 @@ const bool added = [] {
 
 } // namespace
 
+QRect usualGeometryOf(const QWidget* window) {
+    for (const MovedWindow& each : std::as_const(movedWindows()))
+        if (each.window.data() == window && each.isStillThere()) return each.before;
+    return window->geometry();
+}
+
 bool HYFullscreenSettings::ready() const {
     return hasDisplay();
 }

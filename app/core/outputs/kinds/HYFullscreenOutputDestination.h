@@ -63,4 +63,7 @@ private:
     std::atomic<bool> hasScreen_ = false;
 };
 
+// Where the window lies or, while it makes room for such an output, where it will return.
+QRect usualGeometryOf(const QWidget* window);
+
 } // namespace vela
