@@ -52,6 +52,12 @@ const Fields& HYRecordSettings::fields() const {
     return own;
 }
 
+// Linear PCM is nothing for an "m4a": many players refuse it, and not every FFmpeg writes it.
+QString HYRecordSettings::extension() const {
+    const bool isAAC = streamAdvancedSettings->audioDataSettings->audioCodec == HYAudioEncoderSettings::aac;
+    return !hasVideo() && isAAC ? "m4a" : "mov";
+}
+
 QString HYRecordSettings::defaultRecordLocation() const {
     return pathWithTilde(HYMovieUtilities::defaultRecordLocation().toLocalFile());
 }

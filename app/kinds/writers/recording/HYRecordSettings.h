@@ -25,7 +25,7 @@ public:
 
     bool hasAudio() const override;
     QString summary() const override;
-    QString extension() const override { return hasVideo() ? "mov" : "m4a"; }
+    QString extension() const override;
     QString audioMixName() const override { return mixName({}); }
     QString fullAudioMixName() const { return mixName(QStringLiteral("Program Mix")); }
 

@@ -79,24 +79,26 @@ TEST_F(Recording, OutputsOfOneNameWriteAFileEachInTheirOwnFormats) {
     ASSERT_TRUE(earlier.open(QFile::WriteOnly) && earlier.write("mine") && earlier.flush());
 
     const Recorder plain = addRecording(), small = addRecording(), mute = addRecording();
-    const Recorder sound = addRecording("Take.%extension");
+    const Recorder sound = addRecording("Take.%extension"), pcm = addRecording("Take.%extension");
     encode(small, {{"videoCodecType", 0}, {"audioCodec", "Linear PCM"}, {"videoSizeType", 4}});
     encode(mute, {{"videoSizeType", 2}, {"width", 64}, {"height", 48}, {"videoFrameRateOption", 15}});
     mute->audioProvider()->selectAudioMix(HYAudioNoMix);
-    sound->videoProvider()->updateProviderType(HYVideoProviderKind::None);
+    encode(pcm, {{"audioCodec", "Linear PCM"}});
+    for (const Recorder& output : {sound, pcm}) output->videoProvider()->updateProviderType(HYVideoProviderKind::None);
     manager->startAll();
-    ASSERT_TRUE(records(plain, 45) && records(small, 30) && records(mute, 15) && records(sound, 0));
-    EXPECT_THAT(starts, ElementsAre(0, 0, 0, 0));
+    ASSERT_TRUE(records(plain, 45) && records(small, 30) && records(mute, 15) && records(sound, 0) && records(pcm, 0));
+    EXPECT_THAT(starts, ElementsAre(0, 0, 0, 0, 0));
     EXPECT_FALSE(manager->hasOutputDestinationsRequestingUserAttention());
     manager->stopAll();
-    ASSERT_TRUE(eventually([&] { return closed.size() == 4; }));
+    ASSERT_TRUE(eventually([&] { return closed.size() == 5; }));
 
-    EXPECT_EQ(files(), (QStringList{"Take 2.mov", "Take 3.mov", "Take 4.mov", "Take.m4a", "Take.mov"}));
+    EXPECT_EQ(files(), (QStringList{"Take 2.mov", "Take 3.mov", "Take 4.mov", "Take 5.mov", "Take.m4a", "Take.mov"}));
     EXPECT_EQ(earlier.size(), 4);
     const std::pair<Recorder, QString> cases[] = {{plain, "h264,320,180,30000/1001 aac,2,0/0"},
                                                   {small, "prores,160,90,30000/1001 pcm_f32be,2,0/0"},
                                                   {mute, "h264,64,48,15/1"},
-                                                  {sound, "aac,2,0/0"}};
+                                                  {sound, "aac,2,0/0"},
+                                                  {pcm, "pcm_f32be,2,0/0"}};
     for (const auto& [output, tracks] : cases) {
         const QString file = output->lastFileRecordingURL().toLocalFile();
         EXPECT_TRUE(closed.contains(file));
