@@ -45,6 +45,7 @@ PipeWireSource::PipeWireSource(const HYAudioSharedMemoryRingBufferClient& client
 
 void PipeWireSource::process() {
     pw_buffer* taken = pw_stream_dequeue_buffer(node_.stream());
+    wasHeard_ = true;
     if (!taken) return;
     const spa_data& data = taken->buffer->datas[0];
     const uint32_t room = data.data ? data.maxsize / AudioRingReader::BytesPerFrame : 0,

@@ -18,6 +18,8 @@ public:
     // `ring` is read on PipeWire's thread from now on.
     PipeWireSource(const HYAudioSharedMemoryRingBufferClient& client, AudioRingReader& ring);
     bool isUsable() const { return node_.isUsable(); }
+    // Whether somebody has recorded it since the last call.
+    bool wasHeard() { return wasHeard_.exchange(false); }
 
 private:
     static constexpr uint32_t FirstReserve = 1024;
@@ -27,6 +29,7 @@ private:
 
     AudioRingReader& ring_;
     std::atomic<spa_io_rate_match*> rateMatch_ = nullptr;
+    std::atomic<bool> wasHeard_ = false;
 
     // PipeWire's thread.
     uint32_t reserve_ = FirstReserve; // frames that are to wait in the ring on average, beside those that are taken

@@ -22,6 +22,7 @@ namespace {
 constexpr double LowestRate = 4000, HighestRate = 384000;
 constexpr int PipeBytes = 16384;       // some 40 ms
 constexpr uint64_t LatestSound = 4800; // frames, behind a full pipe
+constexpr std::chrono::milliseconds LongestSilence(300), Moment(1000);
 
 // Texts come from other programs, and must not add words to what the sound server is told.
 QByteArray quoted(const QByteArray& text) {
@@ -68,7 +69,8 @@ ShownDevice::~ShownDevice() {
 
 // PipeWire could read a pipe as well, but then keeps a sixth of a second of it for itself.
 void ShownDevice::keepSource(AudioRingReader& ring) {
-    const auto now = std::chrono::steady_clock::now();
+    const auto now = Clock::now();
+    if (source_ && source_->wasHeard()) lastHeard_ = now;
     if ((source_ && source_->isUsable()) || now < nextTrial_) return;
     nextTrial_ = now + std::chrono::seconds(1);
     source_ = nullptr; // first, since both have the same name
@@ -104,7 +106,13 @@ void ShownDevice::pass(AudioRingReader& ring) {
         isHeard_ = poll(&room, 1, 0) > 0; // or the server has gone, as the next writing tells
     }
     if (!pipe_ || !isHeard_) return ring.skip();
-    for (auto samples = ring.peek(); !samples.empty(); samples = ring.peek()) {
+    lastHeard_ = Clock::now();
+    auto samples = ring.peek();
+    // Only a pipe that was full tells that somebody listens.
+    const bool isSilent = samples.empty() && lastHeard_ > lastSound_ + LongestSilence;
+    if (isSilent) waitForListener();
+    if (isSilent || !samples.empty()) lastSound_ = lastHeard_;
+    for (; !samples.empty(); samples = ring.peek()) {
         // All of it or nothing: it is no more than the system writes at once.
         if (write(*pipe_, samples.data(), samples.size_bytes()) < 0) {
             if (errno != EAGAIN)
@@ -115,6 +123,10 @@ void ShownDevice::pass(AudioRingReader& ring) {
         }
         ring.consume(samples.size());
     }
+}
+
+bool ShownDevice::isHeard() const {
+    return Clock::now() < lastHeard_ + Moment;
 }
 
 } // namespace vela

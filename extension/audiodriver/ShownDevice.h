@@ -21,8 +21,11 @@ public:
     // Hands on what the application has stored since the last call. For output devices, every few milliseconds, with
     // one ring that outlives this.
     void pass(AudioRingReader& ring);
+    // Whether somebody records what is passed, or did a moment ago.
+    bool isHeard() const;
 
 private:
+    using Clock = std::chrono::steady_clock;
     void keepSource(AudioRingReader& ring);
     void openPipe();
     void waitForListener();
@@ -30,7 +33,7 @@ private:
     const SoundServerModules& server_;
     HYAudioSharedMemoryRingBufferClient client_;
     std::unique_ptr<PipeWireSource> source_; // an output device in PipeWire
-    std::chrono::steady_clock::time_point nextTrial_;
+    Clock::time_point nextTrial_, lastHeard_, lastSound_;
     QByteArray pipePath_; // through which PulseAudio gets an output device's sound
     std::unique_ptr<FileDescriptor> pipe_;
     bool isHeard_ = false; // since it was last waited for

@@ -210,7 +210,12 @@ void VirtualAudioDriver::update(pid_t process) {
 // A device that is renamed keeps its ring: the application has opened it for good.
 void VirtualAudioDriver::show(const QByteArray& record, const Client& client) {
     Device& device = devices_[record];
-    device.client = client;
+    Client before = std::exchange(device.client, client);
+    before.name = client.name;
+    // Another name makes another device for the sound server: a meeting that records this one would go on with the
+    // room's microphone.
+    device.awaitsName = device.shown && before == client && device.shown->isHeard();
+    if (device.awaitsName) return;
     device.shown = nullptr; // first, since both have the same name
     if (client.deviceType == Client::Capture) {
         device.ring = nullptr;
@@ -222,8 +227,10 @@ void VirtualAudioDriver::show(const QByteArray& record, const Client& client) {
 }
 
 void VirtualAudioDriver::passSound() {
-    for (auto& [record, device] : devices_)
+    for (auto& [record, device] : devices_) {
         if (device.ring && device.shown) device.shown->pass(*device.ring);
+        if (device.awaitsName) show(record, Client(device.client));
+    }
 }
 
 void VirtualAudioDriver::endWithoutApplication() {

@@ -36,6 +36,7 @@ private:
         Client client;
         std::unique_ptr<AudioRingReader> ring; // outputs
         std::unique_ptr<ShownDevice> shown;
+        bool awaitsName = false; // it is still shown by the former one
     };
     struct Process {
         std::unique_ptr<FileDescriptor> descriptor;

@@ -4,6 +4,7 @@
 #include "libs/virtualaudio/HYAudioSharedMemoryRingBuffer.h"
 #include "libs/virtualaudio/HYAudioVirtualDriverComLink.h"
 
+#include <QFile>
 #include <QThread>
 #include <numeric>
 
@@ -179,7 +180,6 @@ TEST_F(DriverWithSoundServer, LetsOtherProgramsRecordWhatIsStored) {
 
     EXPECT_EQ(change([](Table& table) { table.renameClient("velaCast:8", "Renamed"); }), Transaction::Done);
     EXPECT_TRUE(heard.goesOnFor(24'000));
-    EXPECT_EQ(devices->deviceForUid("velaCast:8")->name, QString("Renamed"));
 
     // When the driver crashes, or is told to end, another one takes over.
     for (const int signal : {SIGKILL, SIGTERM}) {
@@ -187,6 +187,7 @@ TEST_F(DriverWithSoundServer, LetsOtherProgramsRecordWhatIsStored) {
         startDriver();
         EXPECT_TRUE(heard.goesOnFor(48'000)) << signal;
     }
+    EXPECT_EQ(devices->deviceForUid("velaCast:8")->name, QString("Renamed"));
 }
 
 TEST_F(DriverWithSoundServer, WhoPlaysIntoADeviceStaysThereWhenItIsRenamed) {
@@ -258,6 +259,40 @@ TEST_F(DriverWithSoundServer, LetsWhoComesLaterHearWhatIsPlayedNow) {
 }
 TEST_F(DriverWithPipeWire, LetsWhoComesLaterHearWhatIsPlayedNow) {
     hearWhatIsPlayedNow(*devices);
+}
+
+// Such as a meeting, which would go on with another microphone.
+void keepWhoRecords(SoundServer& server, PulseAudioDevices& devices) {
+    EXPECT_EQ(change([](Table& table) { table.addClient("Show", "velaCast:17", Client::Output, 48000); }),
+              Transaction::Done);
+    const auto ring = HYAudioSharedMemoryRingBuffer::get("velaCast:17");
+    const auto name = [&] { return devices.deviceForUid("velaCast:17").value_or(AudioDeviceInfo()).name; };
+    ASSERT_TRUE(ring && spinUntil([&] { return name() == "Show"; }, 60000));
+    const Player player(*ring, [](double, uint32_t) { return 0.7f; }); // without an empty byte
+    const QTemporaryDir folder;
+    QFile recorded(folder.filePath("sound"));
+    server.run({"sh", "-c",
+                "timeout 10 parec --latency-msec=50 --device=velaCast_17 --format=float32le >" + recorded.fileName()});
+    const auto hears = [&] {
+        constexpr qint64 latest = 48000; // bytes: an eighth of a second
+        return recorded.seek(std::max<qint64>(recorded.size() - latest, 0)) &&
+               recorded.readAll().count('\0') < latest / 2;
+    };
+    ASSERT_TRUE(spinUntil([&] { return recorded.isOpen() || recorded.open(QFile::ReadOnly); }));
+    ASSERT_TRUE(spinUntil([&] { return recorded.size() > 200'000 && hears(); }, 60000));
+    EXPECT_EQ(change([](Table& table) { table.renameClient("velaCast:17", "Renamed"); }), Transaction::Done);
+    QThread::sleep(2);
+    EXPECT_TRUE(spinUntil(hears)); // a busy machine makes gaps
+    EXPECT_EQ(name(), "Show");
+    EXPECT_TRUE(spinUntil([&] { return name() == "Renamed"; }, 60000)) << "once nobody records";
+    EXPECT_EQ(change([](Table& table) { table.removeClient("velaCast:17"); }), Transaction::Done);
+}
+
+TEST_F(DriverWithSoundServer, WhoRecordsADeviceKeepsItWhenItIsRenamed) {
+    keepWhoRecords(server, *devices);
+}
+TEST_F(DriverWithPipeWire, WhoRecordsADeviceKeepsItWhenItIsRenamed) {
+    keepWhoRecords(server, *devices);
 }
 
 // PipeWire may resample a tone, but makes no gap in it for four seconds. A busy machine does now and then.

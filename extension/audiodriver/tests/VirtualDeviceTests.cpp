@@ -75,11 +75,11 @@ TEST_F(DriverWithSoundServer, PublishesTheMixOfAnOutput) {
     }
     quits = true;
     engine.join();
+    if (recording) recording->reset();
 
     manager().updateVirtualAudioDeviceTitleFor(*output, "velaCast: Other");
     EXPECT_TRUE(spinUntil(
         [&] { return devices->deviceForUid("velaCast:11").value_or(AudioDeviceInfo()).name == "velaCast: Other"; }));
-    if (recording) recording->reset();
     manager().removeVirtualAudioDeviceFor(*output);
     EXPECT_EQ(changes, 2);
     EXPECT_TRUE(spinUntil([&] { return !devices->deviceForUid("velaCast:11") && Table::get()->clientCount() == 0; }));
