@@ -117,9 +117,16 @@ void HYAudioProvider::lookUp() {
     if (sources && !sourcesToken_)
         sourcesToken_ = NotificationCenter::shared().observe(
             this, HYSourceRepositorySourceMenuesNeedsUpdateNotification, sources.get(), [this](Notification&) {
-                if (!isActivated_) lookUp(); // what runs keeps what it has
+                // What runs keeps what it has. A source that undo has made anew is still the same to it.
+                if (!isActivated_ || (soloMix_ && sourceToPlayAlone())) lookUp();
             });
-    play(sources ? AudibleSource::audioSourceOf(sources->sourceForIdentifier(chosenSource())) : nullptr, chosenMix());
+    play(sourceToPlayAlone(), chosenMix());
+}
+
+Ref<AudibleSource> HYAudioProvider::sourceToPlayAlone() const {
+    const auto show = document_.lock();
+    const auto sources = show ? show->sourceRepository : nullptr;
+    return sources ? AudibleSource::audioSourceOf(sources->sourceForIdentifier(chosenSource())) : nullptr;
 }
 
 void HYAudioProvider::cleanUp() {

@@ -64,6 +64,7 @@ protected:
 private:
     bool isNone() const;
     QString chosenSource() const;
+    Ref<AudibleSource> sourceToPlayAlone() const; // null while it is missing
     Ref<HYAudioMixConfiguration> chosenMix() const;
     void play(const Ref<AudibleSource>& source, const Ref<HYAudioMixConfiguration>& otherwise);
     Ref<HYAudioMixConfiguration> makeMixFor(const Ref<AudibleSource>& source);

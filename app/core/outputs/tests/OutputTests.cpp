@@ -462,6 +462,21 @@ TEST_F(Outputs, WhatIsMissingStaysChosenAndIsFoundWhenItComes) {
     EXPECT_FALSE(output->troubles->gravest().text.contains("is missing"));
 }
 
+TEST_F(Outputs, WhatRunsHearsASourceAgainThatIsMadeAnew) {
+    const auto card = addCard();
+    const auto audio = add()->audioProvider();
+    audio->selectSoloSource(card->identifier());
+    audio->startAudioProvider();
+    show->sourceRepository->removeSource(card); // as undo of its addition does
+    EXPECT_NE(audio->playedMix(), 0u) << "silence, and not what nobody has chosen";
+    const auto again = make<CardSource>(show); // as redo does
+    again->setIdentifier(card->identifier());
+    show->sourceRepository->insertSource(again);
+    EXPECT_EQ(audio->mixConfiguration->soloSource(), again);
+    EXPECT_EQ(again->tallyState(), HYTallyStateProgram);
+    audio->stopAudioProvider();
+}
+
 TEST_F(Outputs, ASourceIsHeardAloneThroughAMixThatGoesWithTheChoice) {
     const auto card = addCard();
     const auto audio = add()->audioProvider();
