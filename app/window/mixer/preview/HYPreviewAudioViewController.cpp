@@ -109,6 +109,8 @@ void HYPreviewAudioViewController::updateAudioDeviceMenu() {
 
     audioDevicePopUpButton_->clear();
     audioDevicePopUpButton_->addItem("No Device", noDevice);
+    audioDevicePopUpButton_->setItemData(0, "Plays on the computer's usual output. To hear nothing, mute it.",
+                                         Qt::ToolTipRole);
     audioDevicePopUpButton_->addSeparatorItem();
     for (const AudioDeviceInfo& device : devices->devices())
         if (device.outputChannels > 0)
