@@ -218,7 +218,11 @@ void HYVideoLayer::removeSettings(const QList<int>& indexes, const QString& edit
     const QString editedBefore = identifierOfEditSetting();
     QMap<int, QVariantMap> dried;
     for (auto entry = removed.begin(); entry != removed.end(); ++entry) {
-        if (*entry == requestedSetting()) shutdownForced(true);
+        if (*entry == requestedSetting()) {
+            // One that still waits for its picture leaves the program as it is.
+            const Setting live = liveState() == HYLiveState::Live ? liveSetting() : nullptr;
+            changeLiveSetting(removed.values().contains(live) ? nullptr : live, true);
+        }
         if (*entry == liveSetting()) turnOff(); // another one waits to take its place
         (*entry)->settingWillBeRemoved();
         dried.insert(entry.key(), (*entry)->dictionaryRepresentation());

@@ -28,6 +28,22 @@ TEST_F(Variants, TheLiveOneComesBackFromUndoAndTheLastOneStays) {
     EXPECT_TRUE(layer->settings()[1]->isLiveSetting());
 }
 
+TEST_F(Variants, OneThatStillWaitsForItsPictureGoesWithoutTheOneOnAir) {
+    const Layer layer = addLayer(3);
+    const auto late = addCamera();
+    late->scheduleVideoFrame(nullptr);
+    layer->settings()[2]->setSource(late, videoA);
+    layer->changeLiveSetting(layer->settings()[0]);
+    layer->changeLiveSetting(layer->settings()[2]);
+    ASSERT_TRUE(layer->isWaiting());
+    endTurn();
+    layer->removeLayerSetting(layer->settings()[2]);
+    EXPECT_EQ(layer->requestedSetting(), layer->settings()[0]);
+    EXPECT_TRUE(layer->liveState() == HYLiveState::Live && !layer->isWaiting());
+    undo->undo();
+    EXPECT_EQ(layer->requestedSetting(), layer->settings().value(2));
+}
+
 TEST_F(Variants, AddressesOfPicturesAreAskedAboutWhereAShowBringsThemAlong) {
     ASSERT_TRUE(PlugInHost::shared().load(Bundle::main().plugInsPath() + "/QCNMImageImporter.plugin"));
     const QVariantMap importer{{"class", "QCPlugInPatch"}, {"identifier", "QCNMImageImporterPlugIn"}, {"key", "i"}};
