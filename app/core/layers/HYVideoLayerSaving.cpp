@@ -2,6 +2,7 @@
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/LayerDictionaries.h"
 #include "app/core/layers/templates/HYLayerTemplateRepository.h"
+#include "platform/data/Bundle.h"
 #include "platform/data/Values.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/ThreadChecks.h"
@@ -60,7 +61,14 @@ void HYVideoLayer::restoreSettings(const QVariantList& dictionaries) {
             unmadeSettings_.insert(index, dictionaries[index]);
         }
     }
-    settingCount_ = unsigned(made.size()); // new ones are numbered on from the stored ones
+    // New ones are numbered on from the stored ones, before which others may have been deleted.
+    const QString numbered = Bundle::main().localizedString("LayerSettingDefaultName", {}, "Layers");
+    unsigned count = unsigned(made.size());
+    for (const QVariant& dictionary : dictionaries) {
+        const QString name = dictionary.toMap().value("nameFallback").toString(), number = name.section(' ', -1);
+        if (name == numbered.arg(number)) count = std::max(count, number.toUInt());
+    }
+    settingCount_ = count;
     settingsController->setContent(made);
     settingsController->setSelectionIndex(int(made.size()) - 1);
 }

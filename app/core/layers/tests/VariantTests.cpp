@@ -147,6 +147,15 @@ TEST_F(Variants, AreNamedByTheUserTheCompositionOrTheirNumber) {
     EXPECT_EQ(names, (QStringList{"Variant 2", "Ada", "Intro", "Ada"}));
 }
 
+TEST_F(Variants, NewOnesOfAStoredLayerGetNumbersThatNoneHas) {
+    const Layer layer = addLayer(3);
+    layer->removeLayerSetting(layer->settings()[0]);
+    const Layer stored = layer->layerWithDuplicatedSettings();
+    ASSERT_TRUE(stored);
+    EXPECT_EQ(stored->settings()[1]->name(), "Variant 3");
+    EXPECT_EQ(stored->addSetting()->name(), "Variant 4");
+}
+
 TEST_F(Variants, BeginWithTheLatestSourceThatTheUserDoesNotShowYet) {
     const auto chosen = [&] {
         return addLayer(1, {}, {{"hy_InputAutoSelection", videoA}})->editSetting()->sourceForInputKey(videoA);
