@@ -71,13 +71,19 @@ void eliminateCommonPrefix(QList<QStringList>& labels) {
 
 LayerDrop::LayerDrop(const Ref<Show>& show, const QList<DragItem>& items) : show_(show), dragged_(show, items) {
     const QString templateType = HYLayerTemplate::writableTypesForPasteboard().first();
+    const auto known = [&](const QVariant& identifier, const QVariant& version) {
+        return HYLayerTemplateRepository::sharedLayerTemplateRepository().layerTemplateForShow(
+            show, identifier.toString(), version.toDouble());
+    };
     for (const DragItem& item : items) {
         if (item.contains(HYLayerPasteboardType)) {
             layer_ = item[HYLayerPasteboardType].toMap();
+            const QVariantMap dried = layer_["DehydratedLayer"].toMap();
+            // Copied when the program ran before, from a show with a composition of its own.
+            if (!known(dried["layerTemplateIdentifier"], dried["layerTemplateVersion"])) layer_.clear();
         } else if (item.contains(templateType)) {
             const QVariantMap dragged = item[templateType].toMap();
-            template_ = HYLayerTemplateRepository::sharedLayerTemplateRepository().layerTemplateForShow(
-                show, dragged["layerTemplateIdentifier"].toString(), dragged["version"].toDouble());
+            template_ = known(dragged["layerTemplateIdentifier"], dragged["version"]);
         } else if (item.contains(HYSourceTemplatePasteboardType)) {
             sourceTemplate_ =
                 HYSourceTemplatesRepository::sharedSourceTemplatesRepository().templateWithPasteboardPropertyList(

@@ -322,6 +322,13 @@ TEST_F(LayerColumn, LayersAreMovedPastedAndTakenFromOtherShows) {
     EXPECT_TRUE(drop({{{HYLayerPasteboardType, layerPasteboardPropertyList(*foreign)}}}, above(1)));
     EXPECT_EQ(stack.layers()[1]->name(), "Guest");
     EXPECT_FALSE(drop({{{HYLayerPasteboardType, "nonsense"}}}, above(1)));
+
+    QVariantMap unknown = layerPasteboardPropertyList(*foreign), dried = unknown["DehydratedLayer"].toMap();
+    dried["layerTemplateIdentifier"] = "gone";
+    unknown["DehydratedLayer"] = dried;
+    EXPECT_FALSE(drop({{{HYLayerPasteboardType, unknown}}}, above(1)));
+    copyToClipboard({DragItem{{HYLayerPasteboardType, unknown}}});
+    EXPECT_FALSE(container.canPaste()) << "it would bring its sources and no layer";
 }
 
 TEST_F(LayerColumn, ACopiedLayerHoldsNoSecrets) {
