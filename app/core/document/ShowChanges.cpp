@@ -3,6 +3,7 @@
 #include "app/core/document/HYDocument.h"
 #include "app/core/document/ShowGatherer.h"
 #include "app/core/show/ShowAttachment.h"
+#include "app/core/sources/HYSource.h"
 #include "app/core/undo/DocumentUndo.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
@@ -41,6 +42,19 @@ QVariantMap arrangementIn(const QVariantMap& show) {
     const QVariantMap windows = show.value("volatileState").toMap();
     return {{"column", windows["windowControllerVolatileState"].toMap()["multiView"]},
             {"panel", windows["MultiviewPanel"].toMap()["MultiviewData"]}};
+}
+
+// Whoever only looks at the multiview has changed nothing, though its empty monitors make hidden placeholders. Where
+// something else shows one of those, that differs.
+QVariantList withoutNewPlaceholders(QVariantList sources, const QVariantList& stored) {
+    QSet<QString> known;
+    for (const QVariant& source : stored) known.insert(source.toMap()["identifier"].toString());
+    sources.removeIf([&](const QVariant& source) {
+        const QVariantMap one = source.toMap();
+        return one["compositionIdentifier"] == HYPlaceholderCompositionIdentifier &&
+               one["hideFromSourceRepository"].toBool() && !known.contains(one["identifier"].toString());
+    });
+    return sources;
 }
 
 } // namespace
@@ -102,7 +116,9 @@ bool ShowChanges::areThere(const ShowContents* gathered) {
 }
 
 QString ShowChanges::differenceFrom(const QVariantMap& now) {
-    const QString found = differenceOfShows(*stored_, now);
+    QVariantMap compared = now;
+    compared["sources"] = withoutNewPlaceholders(now["sources"].toList(), (*stored_)["sources"].toList());
+    const QString found = differenceOfShows(*stored_, compared);
     if (!found.isNull() || !storedArrangement_) return found;
     const QVariantMap arrangement = arrangementIn(now);
     for (const QString& place : arrangement.keys()) {

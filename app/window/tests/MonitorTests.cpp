@@ -153,9 +153,9 @@ TEST_F(Monitors, UndoBringsBackWhatTheMultiviewShowed) {
 
 TEST_F(Monitors, WhatTheMultiviewShowsIsAskedAboutAndGoesIntoTemplates) {
     const auto red = addPicture(show, "Red", {160, 90}, Qt::red);
-    choose("toggleMultiView:"); // which makes its placeholders
+    show->showWindows();
     ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
-    for (int time = 0; time < 2; ++time) { // that only is a way to look at the show
+    for (int time = 0; time < 3; ++time) { // that only is a way to look at the show
         choose("toggleMultiView:");
         endTurn();
         EXPECT_FALSE(show->hasUnsavedChanges()) << time;
