@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/object/ListController.h"
+#include "platform/object/UndoManager.h"
 
 // What the list of layers and the lists of variants have in common.
 
@@ -21,15 +22,17 @@ template <typename T> QMap<int, T> entriesAt(const QList<T>& list, const QList<i
     return entries;
 }
 
-// Selects the new objects and answers where they stand: those beyond the end are appended.
+// Answers where the new objects stand: those beyond the end are appended. Selects them, unless a phone or a script has
+// brought them: what the operator edits stays open.
 template <typename T> QList<int> insertAt(ListController& controller, const QMap<int, Ref<T>>& objectsByIndex) {
-    ListController::Objects objects;
+    ListController::Objects all = controller.arrangedObjects(), added;
     QList<int> rows;
     for (auto entry = objectsByIndex.begin(); entry != objectsByIndex.end(); ++entry) {
-        rows.append(std::clamp(entry.key(), 0, controller.arrangedObjects.size() + int(objects.size())));
-        objects.append(*entry);
+        rows.append(std::clamp(entry.key(), 0, int(all.size())));
+        all.insert(rows.last(), *entry);
+        added.append(*entry);
     }
-    controller.insertObjects(objects, rows);
+    ChangesFromElsewhere::areHere() ? controller.setContent(all) : controller.insertObjects(added, rows);
     return rows;
 }
 

@@ -178,6 +178,24 @@ TEST_F(Stack, TellsAndEndsTheUsesOfASource) {
     EXPECT_EQ(moved["layerSettings"].toList()[1].toMap()["inputValuesOfSources"].toMap()[videoA], "new");
 }
 
+TEST_F(Stack, ALayerFromElsewhereLeavesTheEditedOneOpen) {
+    {
+        const ChangesFromElsewhere phone;
+        const Layer only = addLayer();
+        EXPECT_EQ(stack.selectedLayer(), only);
+    }
+    const Layer edited = addLayer();
+    int changes = 0;
+    const Token token = stack.observe("selectedSetting", New, [&](const Change&) { ++changes; });
+    {
+        const ChangesFromElsewhere phone;
+        ASSERT_TRUE(stack.insertLayerTemplate(edited->layerTemplate(), 0));
+    }
+    EXPECT_EQ(stack.layers().indexOf(edited), 2);
+    EXPECT_EQ(stack.selectedLayer(), edited);
+    EXPECT_EQ(changes, 0);
+}
+
 TEST_F(Stack, ACopiedLayerCarriesItsSourcesAndKnowsItsShow) {
     addCamera();
     const auto used = addCamera();
