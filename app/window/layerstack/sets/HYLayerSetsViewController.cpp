@@ -12,6 +12,7 @@
 #include "app/window/layerstack/ListBackground.h"
 #include "app/window/layerstack/NameLabel.h"
 #include "app/window/layerstack/ViewCommands.h"
+#include "platform/object/UndoManager.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/Popover.h"
 #include "platform/ui/TextField.h"
@@ -134,11 +135,12 @@ void HYLayerSetsViewController::updateLayerSets() {
     infoTextView_->setHidden(!layerSets_.isEmpty());
     tableView->updateChildren();
 
+    const bool isByHand = !ChangesFromElsewhere::areHere(); // a phone leaves the operator's selection alone
     QList<int> rows;
     int inserted = -1;
     for (int row = 0; row < layerSets_.size(); ++row) {
         if (selected.contains(layerSets_[row]->identifier())) rows.append(row);
-        if (!known.remove(layerSets_[row]->identifier())) inserted = row;
+        if (!known.remove(layerSets_[row]->identifier()) && isByHand) inserted = row;
     }
     for (const QString& removed : known)
         if (const auto editor = layerSetEditors_.take(removed)) editor->close();

@@ -479,6 +479,18 @@ TEST_F(LayerColumn, SetsAreMadeEditedRecalledAndUndoneByName) {
     EXPECT_FALSE(window && window->isVisible());
 }
 
+TEST_F(LayerColumn, ASetFromAPhoneDoesNotTakeTheSelection) {
+    sets.addLayerSet();
+    const auto chosen = sets.tableView->selectedItems();
+    ASSERT_EQ(chosen.size(), 1);
+    {
+        const ChangesFromElsewhere phone;
+        show->layerSetManager->appendLayerSet(show->layerSetManager->createLayerSetFromCurrentLayerStack());
+    }
+    EXPECT_EQ(sets.tableView->rowCount(), 2);
+    EXPECT_EQ(sets.tableView->selectedItems(), chosen) << "or the Delete key would take the other one";
+}
+
 TEST_F(LayerColumn, TheDraggedSetIsMovedThoughTheListHasChangedMeanwhile) {
     for (int count = 0; count < 4; ++count) sets.addLayerSet();
     const auto all = show->layerSetManager->layerSets();
