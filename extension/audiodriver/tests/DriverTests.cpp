@@ -271,8 +271,10 @@ void keepWhoRecords(SoundServer& server, PulseAudioDevices& devices) {
     const Player player(*ring, [](double, uint32_t) { return 0.7f; }); // without an empty byte
     const QTemporaryDir folder;
     QFile recorded(folder.filePath("sound"));
+    const QString file = recorded.fileName();
     server.run({"sh", "-c",
-                "timeout 10 parec --latency-msec=50 --device=velaCast_17 --format=float32le >" + recorded.fileName()});
+                "parec --latency-msec=50 --device=velaCast_17 --format=float32le >" + file + " & while [ ! -e " + file +
+                    ".end ]; do sleep 0.1; done; kill $!"});
     const auto hears = [&] {
         constexpr qint64 latest = 48000; // bytes: an eighth of a second
         return recorded.seek(std::max<qint64>(recorded.size() - latest, 0)) &&
@@ -284,7 +286,8 @@ void keepWhoRecords(SoundServer& server, PulseAudioDevices& devices) {
     QThread::sleep(2);
     EXPECT_TRUE(spinUntil(hears)); // a busy machine makes gaps
     EXPECT_EQ(name(), "Show");
-    EXPECT_TRUE(spinUntil([&] { return name() == "Renamed"; }, 60000)) << "once nobody records";
+    EXPECT_TRUE(QFile(file + ".end").open(QFile::WriteOnly)); // nobody records any more
+    EXPECT_TRUE(spinUntil([&] { return name() == "Renamed"; }, 60000));
     EXPECT_EQ(change([](Table& table) { table.removeClient("velaCast:17"); }), Transaction::Done);
 }
 
