@@ -81,7 +81,7 @@ void PlaylistPlayer::updateCurrentPlaylist() {
     if (mode_ == Mode::Preview) storedOrder_ = order_;
     if (!order_.contains(storedItem_)) storedItem_ = nullptr;
     if (order_.contains(currentItem_)) return updateCurrentItem(currentItem_);
-    isCued_ = mode_ != Mode::Off;
+    isCued_ = mode_ != Mode::Off && !current_;
     updateCurrentItem(nullptr);
 }
 
@@ -103,7 +103,7 @@ void PlaylistPlayer::updateCurrentItem(const Item& item) {
     const Item marked = chosen ? chosen : source_.playlist().value(0);
     for (const Item& other : std::as_const(order_))
         if (other->activeInCurrentPlaylist() != (other == marked)) other->activeInCurrentPlaylist = other == marked;
-    const Item told = item ? item : marked;
+    const Item told = item ? item : current_ ? current_->item : marked;
     data_ = told ? told->dictionaryRepresentation() : QVariantMap();
     updateTimes();
 }

@@ -318,6 +318,21 @@ TEST_F(Playlist, WithoutNonStopEachTakePlaysOneItemAndThePreviewLeavesItsPlace) 
     EXPECT_TRUE(source->playlist.at(1)->activeInCurrentPlaylist());
 }
 
+TEST_F(Playlist, AnItemThatIsRemovedOnAirPlaysToItsEnd) {
+    add({film(16), clips().make("second.mov", "-f lavfi -i color=s=48x16:r=30:d=1 -c:v mjpeg"), film(64)});
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(playsUntil([&] { return !seen.isEmpty() && seen.last() == 48; }));
+    source->removeItemsAtIndexes({1});
+    const auto isCutOff = [&] {
+        source->cycleWithLayerTime(time += 1e-9, 1 / 30.0);
+        return source->unfilteredVideoFrame()->videoSize().width() != 48;
+    };
+    EXPECT_FALSE(spinUntil(isCutOff, 1000));
+    EXPECT_GT(source->remainingTime(), 0);
+    ASSERT_TRUE(playsToTheEnd());
+    EXPECT_THAT(seen, ElementsAre(16, 48, 16, 64));
+}
+
 TEST_F(Playlist, ARandomLoopPlaysEachItemOnceARound) {
     add({film(16), film(32), film(48), film(64)});
     source->randomActive = true;
