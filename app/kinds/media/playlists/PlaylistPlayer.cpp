@@ -41,7 +41,7 @@ void PlaylistPlayer::leave(Mode mode) {
         order_ = std::exchange(storedOrder_, {});
         currentItem_ = std::move(storedItem_);
     }
-    if (mode != Mode::Off && source_.restartOnLiveActive()) {
+    if (mode != Mode::Off && source_.restartOnLiveActive() && !wasChosen_) {
         currentItem_ = nullptr;
     } else if (mode == Mode::Program && !isCued_) {
         const auto isAvailable = [](const Item& item) { return !item->notAvailable(); };
@@ -59,7 +59,10 @@ void PlaylistPlayer::begin() {
     }
     if (mode_ != Mode::Off && source_.nonStopActive() && source_.restartOnLiveActive()) {
         order_ = drawOrder();
-        currentItem_ = nullptr;
+        if (!wasChosen_)
+            currentItem_ = nullptr;
+        else if (source_.randomActive() && order_.removeOne(currentItem_))
+            order_.prepend(currentItem_); // or those before it would be left out
     }
     updateCurrentItem(currentItem_);
     prepareNext();
@@ -89,6 +92,7 @@ void PlaylistPlayer::movePlayheadTo(const Item& item) {
     std::lock_guard lock(mutex_);
     skipped_.clear();
     isCued_ = mode_ != Mode::Off;
+    wasChosen_ = true;
     if (mode_ == Mode::Preview) storedItem_ = item;
     if (mode_ != Mode::Program)
         for (const Item& other : std::as_const(order_)) other->notAvailable = false;
@@ -299,6 +303,7 @@ void PlaylistPlayer::advanceIfDue(const Turn& turn, double time, double frameDur
 
     opening_ = nullptr;
     isCued_ = false;
+    wasChosen_ = wasChosen_ && mode_ != Mode::Program;
     skipped_.clear();
     turn.item->notAvailable = false;
     if (turn.wraps) order_ = std::exchange(nextOrder_, drawOrder());

@@ -27,7 +27,7 @@ public:
     void updateCurrentPlaylist();
     // After a mode changed that leaves the order as it is.
     void updateTimes();
-    // On air it is cut to as soon as it is open; else it plays next.
+    // On air it is cut to as soon as it is open; else the next time on air begins with it.
     void movePlayheadTo(const Ref<HYPlaylistItem>& item);
     // Whether the picture with which it begins is there, or none will come.
     bool bringFirstPicture();
@@ -76,7 +76,8 @@ private:
     Mode mode_ = Mode::Off;
     PlaylistItems order_, nextOrder_; // the second is that after the wrap
     Item currentItem_;
-    bool isCued_ = false; // the current item, or without one the first, has still to begin
+    bool isCued_ = false;    // the current item, or without one the first, has still to begin
+    bool wasChosen_ = false; // by the user, and has not been on air since
     // Where the program stood when the preview began.
     Item storedItem_;
     PlaylistItems storedOrder_;

@@ -318,6 +318,31 @@ TEST_F(Playlist, WithoutNonStopEachTakePlaysOneItemAndThePreviewLeavesItsPlace) 
     EXPECT_TRUE(source->playlist.at(1)->activeInCurrentPlaylist());
 }
 
+TEST_F(Playlist, TheNextTakeBeginsWithTheItemThatWasChosenOffAirAndOnlyThatOne) {
+    add({film(16), film(32), film(48)});
+    const auto isTakenWith = [&](const QList<int>& widths) {
+        source->activateForRenderingTarget(HYRenderingTargetProgram);
+        seen.clear();
+        EXPECT_TRUE(playsToTheEnd());
+        source->deactivateForRenderingTarget(HYRenderingTargetProgram);
+        return seen == widths;
+    };
+    for (const bool isPreviewed : {false, true}) {
+        source->movePlayheadToIndex(1);
+        if (isPreviewed) source->activateForRenderingTarget(HYRenderingTargetPreview);
+        if (isPreviewed) {
+            ASSERT_TRUE(playsUntil([&] { return seen.size() > 1; }));
+        }
+        EXPECT_TRUE(isTakenWith({32, 48})) << isPreviewed;
+        EXPECT_TRUE(isTakenWith({16, 32, 48})) << isPreviewed;
+    }
+    source->randomActive = true;
+    for (int take = 0; take < 8; ++take) {
+        source->movePlayheadToIndex(2);
+        EXPECT_TRUE(isTakenWith({48, 16, 32}) || seen == QList({48, 32, 16}));
+    }
+}
+
 TEST_F(Playlist, AnItemThatIsRemovedOnAirPlaysToItsEnd) {
     add({film(16), clips().make("second.mov", "-f lavfi -i color=s=48x16:r=30:d=1 -c:v mjpeg"), film(64)});
     source->activateForRenderingTarget(HYRenderingTargetProgram);
