@@ -77,7 +77,11 @@ QVariantMap HYPlaylistItem::dictionaryRepresentation() const {
 
 void HYPlaylistItem::readTracks(std::function<void()> didRead) {
     const auto file = fileReference();
-    if (hasAudio || hasVideo || !file) return;
+    if (!file) return;
+    if (hasAudio || hasVideo) { // its disk may have been away at its last turn
+        if (notAvailable() && file->canBeOpened()) notAvailable = false;
+        return;
+    }
     const QString path = file->fileURL().toLocalFile();
     const auto open = [path] { return Asset::open(path).valueOr(nullptr); };
     const auto late = [weak = weakOf(this), didRead = std::move(didRead)](const AssetRef& asset) {

@@ -286,6 +286,15 @@ TEST_F(Playlist, GoesOnWhenTheDiskOfItsLastItemsIsBack) {
     EXPECT_TRUE(playsUntil([&] { return seen.last() == 64; }));
     EXPECT_THAT(seen, ElementsAre(16, 64));
     EXPECT_FALSE(source->playlist.at(1)->notAvailable());
+
+    QFile::remove(away);
+    source->deactivateForRenderingTarget(HYRenderingTargetProgram);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(playsToTheEnd());
+    source->deactivateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(spinUntil([&] { return !source->troubles->isEmpty(); }, 10000));
+    QFile::copy(film(64), away);
+    EXPECT_TRUE(spinUntil([&] { return source->troubles->isEmpty(); }, 30000)) << "nothing is wrong any more";
 }
 
 TEST_F(Playlist, GoesOnWithTheNextItemWhenTheDiskOfOneIsPulledOut) {
