@@ -226,16 +226,19 @@ Result<void> HYMoviePlayerSource::setupWithProperties(const QVariantMap& propert
         playbackMode = HYMoviePlaybackMode(*mode);
     else if (boolValue(properties["playbackShouldLoop"]).value_or(false))
         playbackMode = HYMoviePlaybackModeLoop;
-    if (const auto stored = mapValue(properties["playbackRange"]))
-        if (const TimeRange range = TimeRange::fromDictionary(*stored); isUsable(range)) playbackRange = range;
+    const auto stored = mapValue(properties["playbackRange"]);
+    const TimeRange range = stored ? TimeRange::fromDictionary(*stored) : TimeRange();
+    playbackRange = isUsable(range) ? range : assetTimeRange();
     return {};
 }
 
 QVariantMap HYMoviePlayerSource::dictionaryRepresentation() const {
     QVariantMap dictionary = HYFileReferenceSource::dictionaryRepresentation();
     dictionary["playbackMode"] = qint64(playbackMode());
-    // The empty range of a file that is missing would keep it from playing when it is back.
-    if (const TimeRange range = playbackRange; isUsable(range) && range.duration != MediaTime::zero())
+    // The empty range of a file that is missing would keep it from playing when it is back, and that of a whole film
+    // would cut off a longer one that has taken its place since.
+    const TimeRange range = playbackRange;
+    if (isUsable(range) && range.duration != MediaTime::zero() && range != assetTimeRange())
         dictionary["playbackRange"] = range.toDictionary();
     return dictionary;
 }

@@ -460,6 +460,20 @@ TEST_F(Movie, ItsSettingsAreSavedAndOlderOnesRead) {
     EXPECT_EQ(copy->playbackMode(), HYMoviePlaybackModeLoop);
 }
 
+TEST_F(Movie, AWholeFilmThatWasExportedAnewIsWholeInAStoredShow) {
+    const Clips clips;
+    open(clips.make("half.mov", "-f lavfi -i color=s=16x16:r=30:d=0.5 -c:v mjpeg"), HYMoviePlaybackModePlayOnce);
+    QVariantMap stored = source->dictionaryRepresentation();
+    stored.remove("fileReference");
+    const QString identifier = source->identifier();
+    source->cleanup();
+    open(film(), HYMoviePlaybackModePlayOnce);
+    source->setIdentifier(identifier);
+    source->playbackRange = TimeRange{{1, 10}, {1, 2}}; // what is restored may have been cut meanwhile
+    ASSERT_TRUE(source->setupWithProperties(stored));
+    EXPECT_EQ(source->playbackRange(), source->assetTimeRange());
+}
+
 TEST_F(Movie, TheLastRecordingIsPlayedAndNotSaved) {
     const auto endRecording = [](const QString& path) {
         NotificationCenter::shared().post("HYFileWriterOutputDestinationDidStopNotification", nullptr,
