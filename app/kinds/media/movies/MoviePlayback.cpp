@@ -15,7 +15,6 @@ constexpr double secondsAhead = 0.4;
 constexpr qint64 bytesAhead = 80 << 20;
 constexpr size_t leastAhead = 6;
 constexpr double openAhead = 2;      // s before the end of a round
-constexpr double soonOver = 20;      // s; two decoders at all times cost less than one that is opened so often
 constexpr double longestGap = 1;     // s between two frames of the renderer; a longer one is a pause
 constexpr double stampError = 0.002; // s; some containers round to milliseconds
 
@@ -202,7 +201,7 @@ bool MoviePlayback::beginNextRound() {
     const Opened next = nextRound_.get();
     if (!next) return film_.path() == nextPath_ && finish(next.error()); // a file that was moved is opened anew
     spareRound_ = std::exchange(round_, *next);
-    if (round_->expectedLength() > soonOver) releaseElsewhere(std::move(spareRound_));
+    if (!round_->isWorthKeeping()) releaseElsewhere(std::move(spareRound_));
     isFirstRound_ = false;
     roundBegin_ = end;
     std::lock_guard lock(mutex_);

@@ -100,6 +100,13 @@ std::optional<MovieRound::Picture> MovieRound::readPicture(double wanted) {
     return Picture{std::max(0.0, time), SampleBuffer::video(image, sample->timing)};
 }
 
+bool MovieRound::isWorthKeeping() const {
+    constexpr double longest = 20, usualPixels = 1920 * 1088; // the first in seconds
+    const AssetTrack* video = asset_->firstTrack(MediaType::Video);
+    const double pixels = video ? double(video->naturalSize.width()) * video->naturalSize.height() : 0;
+    return expectedLength_ * std::max(1.0, pixels / usualPixels) <= longest;
+}
+
 SampleBufferRef MovieRound::readSound(bool fitsLoop) {
     SampleBufferRef piece = sound_ ? sound_->copyNextSampleBuffer() : nullptr;
     const int64_t inLoop = commonEnd_ ? std::llround((*commonEnd_ - start()) * sampleRate) : INT64_MAX;

@@ -31,6 +31,9 @@ public:
     // As the file tells it; infinite when it does not.
     double expectedLength() const { return expectedLength_; }
     bool hasSoundTrack() const { return audio_ != nullptr; }
+    // Whether a loop is over so soon that two decoders at all times cost less than one that is opened so often. The
+    // larger its pictures, the more memory the second one takes.
+    bool isWorthKeeping() const;
 
     // None at the end of the track. Some of those that would be over by the `wanted` time are left out.
     std::optional<Picture> readPicture(double wanted);

@@ -474,6 +474,19 @@ TEST_F(Movie, AWholeFilmThatWasExportedAnewIsWholeInAStoredShow) {
     EXPECT_EQ(source->playbackRange(), source->assetTimeRange());
 }
 
+TEST_F(Movie, OnlyRoundsThatAreSoonOverKeepTheirDecoder) {
+    const Clips clips;
+    const std::pair<const char*, bool> cases[] = {
+        {"64x64:d=20", true}, {"64x64:d=24", false}, {"3840x2160:d=4", true}, {"3840x2160:d=8", false}};
+    for (const auto& [film, isKept] : cases) {
+        const QString path = clips.make(QStringLiteral("%1.mov").arg(film).replace(':', ' '),
+                                        QStringLiteral("-f lavfi -i color=r=1/4:s=%1 -c:v mjpeg").arg(film));
+        const auto round = MovieRound::open(path, {MediaTime::zero(), MediaTime::positiveInfinity()}, false);
+        ASSERT_TRUE(round);
+        EXPECT_EQ((*round)->isWorthKeeping(), isKept) << film;
+    }
+}
+
 TEST_F(Movie, TheLastRecordingIsPlayedAndNotSaved) {
     const auto endRecording = [](const QString& path) {
         NotificationCenter::shared().post("HYFileWriterOutputDestinationDidStopNotification", nullptr,
