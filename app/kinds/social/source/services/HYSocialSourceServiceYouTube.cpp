@@ -18,7 +18,7 @@ namespace {
 using Service = HYSocialSourceServiceYouTube;
 using Status = Service::ServiceTargetStatus;
 
-constexpr Seconds PauseAfterFailure{10};
+constexpr Seconds PauseAfterFailure{10}, PauseAfterEnd{600};
 
 void report(const QString& message) {
     HYDiagnostics::shared().reportErrorWithMessage(message);
@@ -32,6 +32,13 @@ void reportFeedError(const Error& error) {
         !said.isEmpty())
         details.insert("response", printable(said));
     HYDiagnostics::shared().reportError(error, details);
+}
+
+// A show that is opened again may still follow last week's chat. Each question about it takes from the day's quota, and
+// so from the chat that is on air.
+bool hasChatEnded(const Error& error) {
+    const auto refusal = Refusal::in(errorResponseOf(error).value_or(QVariantMap()), 0);
+    return refusal && refusal->reason == u"liveChatEnded";
 }
 
 QList<Service::Resource> resourcesIn(const QVariantMap& listed, Service::ContentType type) {
@@ -161,18 +168,19 @@ void Service::takeMessages(const QList<NMYouTubeFeedResult>& messages) {
 
 void Service::youTubeFeedDidFail(NMYouTubeFeed& feed, const Error& error) {
     if (!isCurrent(feed)) return targetStatus.set(Status::wrongFeed);
-    targetStatus = Status::noPermission;
+    const bool hasEnded = hasChatEnded(error);
+    targetStatus = hasEnded ? Status::notFound : Status::noPermission;
     if (error) reportFeedError(error);
-    restartLater(feed);
+    restartLater(feed, hasEnded ? PauseAfterEnd : PauseAfterFailure);
 }
 
-void Service::restartLater(NMYouTubeFeed& failed) {
-    Queue::main().after(std::max(PauseAfterFailure, YouTubeQuota::pauseFor(failed.units())),
-                        [weak = weakOf(this), failed = weakOf(&failed)] {
+void Service::restartLater(NMYouTubeFeed& failed, Seconds pause) {
+    Queue::main().after(std::max(pause, YouTubeQuota::pauseFor(failed.units())),
+                        [weak = weakOf(this), failed = weakOf(&failed), pause] {
                             const auto self = weak.lock();
                             const auto feed = failed.lock();
                             if (!self || !feed || !self->isCurrent(*feed)) return; // it was started in between
-                            self->account->isTokenValid() ? self->restart() : self->restartLater(*feed);
+                            self->account->isTokenValid() ? self->restart() : self->restartLater(*feed, pause);
                         });
 }
 

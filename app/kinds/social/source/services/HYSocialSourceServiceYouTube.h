@@ -55,8 +55,8 @@ public:
 
 private:
     void restart() override;
-    // Once the account is signed in: a token that was refused stays so.
-    void restartLater(NMYouTubeFeed& failed);
+    // After that pause, and once the account is signed in: a token that was refused stays so.
+    void restartLater(NMYouTubeFeed& failed, Seconds pause);
     Ref<NMYouTubeFeed> makeFeed(const Configuration& wanted);
     bool isCurrent(const NMYouTubeFeed& feed) const { return feed_().get() == &feed; }
     void takeMessages(const QList<NMYouTubeFeedResult>& messages);

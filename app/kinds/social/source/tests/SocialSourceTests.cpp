@@ -120,16 +120,27 @@ TEST_F(SocialSource, BeginsAnewAfterARefusalUnlessAnotherTargetWasChosen) {
         return service;
     };
     std::atomic<bool> refuses = true;
-    youTube.server.on("GET", "/youtube/v3/liveChat/messages", [&](const auto&) {
+    std::atomic<int> questionsAboutEnded = 0;
+    youTube.server.on("GET", "/youtube/v3/liveChat/messages", [&](const auto& request) {
+        if (request.fields.value("liveChatId") == LocalYouTube::chatOf("b")) {
+            ++questionsAboutEnded;
+            const QVariantMap detail{{"reason", "liveChatEnded"}};
+            return Reply::json(QVariantMap{{"error", QVariantMap{{"code", 403}, {"errors", QVariantList{detail}}}}},
+                               403);
+        }
         return refuses ? Reply::json(QVariantMap{{"error", QVariantMap{{"code", 403}}}}, 403)
                        : Reply::json(QVariantMap{{"items", QVariantList{QVariantMap{{"kind", "other"}}}}});
     });
+    const auto over = make<YouTube>(std::static_pointer_cast<NMYoutubeAccount>(ann));
+    over->start(chat("b"));
+    EXPECT_TRUE(eventually([&] { return over->targetStatus == Status::notFound; }));
     const auto abandoned = refused(), kept = refused();
     abandoned->start(nullptr);
     refuses = false;
     EXPECT_TRUE(eventually([&] { return kept->targetStatus == Status::noComments; }));
     EXPECT_FALSE(abandoned->configuration());
     EXPECT_EQ(abandoned->targetStatus(), Status::waiting);
+    EXPECT_EQ(questionsAboutEnded, 1) << "they take from the day's quota";
     kept->start(nullptr);
     settle();
 }
