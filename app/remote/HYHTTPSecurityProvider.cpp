@@ -97,13 +97,13 @@ bool HYHTTPSecurityProvider::plainPasswordIsValid(const QByteArray& utf8) const 
 }
 
 void HYHTTPSecurityProvider::makeUpPassword() {
-    if (!isProtected()) password = newPassword();
-    if (isUnknown_)
-        queue_.async([self = refOf(this)] { // behind the first reading
-            Queue::main().async([self] {
-                if (!self->isProtected()) self->password = newPassword();
-            });
-        });
+    isMakingUp_ = true; // nobody gets in between the reading and the new password
+    const auto decide = [self = refOf(this)] {
+        if (!self->isUnknown_ && !self->hasPassword()) self->password = newPassword();
+        self->isMakingUp_ = false;
+    };
+    if (!isUnknown_) return decide();
+    queue_.async([decide] { Queue::main().async(decide); }); // behind the first reading
 }
 
 void HYHTTPSecurityProvider::waitUntilRead() const {

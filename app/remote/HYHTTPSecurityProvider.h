@@ -29,8 +29,9 @@ public:
     // For the user: why the password could not be read, or the last one not be stored. Empty when all is well.
     Property<Error> storageFailure{this, "storageFailure"};
 
-    // Whether requests need a password. While it is unknown whether there is one they do, and none is valid.
-    bool isProtected() const { return isUnknown_ || hasPassword(); }
+    // Whether requests need a password. While it is unknown whether there is one, or a new one is on its way, they do,
+    // and none is valid.
+    bool isProtected() const { return isUnknown_ || isMakingUp_ || hasPassword(); }
     // For the moment in which the user first lets others in. One that is there, or may be, stays.
     void makeUpPassword();
     // Compare a password in the same time, however near the guess is.
@@ -63,7 +64,7 @@ private:
     const Queue queue_{QStringLiteral("HYHTTPSecurityProvider")};
     std::promise<void> firstReading_;
     const std::shared_future<void> isRead_ = firstReading_.get_future();
-    std::atomic<bool> isUnknown_ = true, wasAssigned_ = false;
+    std::atomic<bool> isUnknown_ = true, isMakingUp_ = false, wasAssigned_ = false;
     Token passwordToken_, secretsToken_;
     // Of the queue.
     std::optional<QString> unstored_;

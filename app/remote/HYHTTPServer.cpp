@@ -183,7 +183,7 @@ QUrl HYHTTPServer::withPassword(const QUrl& url) {
 }
 
 bool HYHTTPServer::openInBrowser(const QUrl& url) {
-    return openURL(HYHTTPSecurityProvider::shared().hasPassword() ? withLogin(url, "?ticket=" + newTicket()) : url);
+    return openURL(HYHTTPSecurityProvider::shared().isProtected() ? withLogin(url, "?ticket=" + newTicket()) : url);
 }
 
 QUrl HYHTTPServer::baseURLForDocument(const HYDocument& document, bool usingIPAddress) const {

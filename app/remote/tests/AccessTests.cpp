@@ -119,6 +119,27 @@ TEST(AccessDeathTest, APasswordInTheDefaultsCountsFromTheLaunch) {
     EXPECT_EXIT(launch(), ::testing::ExitedWithCode(0), "");
 }
 
+// The password of the first time is made up a moment later, when what is stored has been read.
+TEST(AccessDeathTest, WhoAllowsAccessAndOpensIsNotAskedForAPassword) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto allowAndOpen = [] {
+        alarm(300);
+        QString opened;
+        setDesktopAnswerer([&](const QString&, const QStringList& what) {
+            opened = what.value(0);
+            return true;
+        });
+        HYHTTPServer::shared().setEnabled(true);
+        HYHTTPSecurityProvider::shared().waitUntilRead();
+        const bool isShut = HYHTTPSecurityProvider::shared().isProtected();
+        HYHTTPServer::openInBrowser(HYHTTPServer::shared().baseURL());
+        const bool getsIn = opened.contains("?ticket=");
+        const bool hasPassword = spinUntil([] { return HYHTTPSecurityProvider::shared().hasPassword(); });
+        _exit(isShut && getsIn && hasPassword ? 0 : 1);
+    };
+    EXPECT_EXIT(allowAndOpen(), ::testing::ExitedWithCode(0), "");
+}
+
 TEST_F(Access, GuessingIsSlow) {
     HYHTTPSecurityProvider::shared().password = "guess me";
     for (int i = 0; i < 10; ++i) EXPECT_EQ(get(D + "?pw=wrong").status, 401);
