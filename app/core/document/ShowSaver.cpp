@@ -37,6 +37,7 @@ Alert noticeOfLostMedia(const QStringList& names) {
                     "\n\nPlease make a backup of the document, open it again and relocate the media file with the "
                     "Relocate option for each media source in the document that's missing.");
     alert.style = Alert::Critical;
+    alert.holdsUp = false; // a film's copy may end while the show is on air
     return alert;
 }
 
@@ -145,7 +146,8 @@ void ShowSaver::write(const SaveRef& save) {
             if (!stored) return end(save, stored.error());
             save->contents.replacedShow = *stored; // if it is written again
             if (isShowsOwn && !document->isClosed()) adopt(*save, *stored, opened);
-            save->contents.lostMedia.isEmpty() ? end(save, {}) : tellOfLostMedia(save);
+            if (!save->contents.lostMedia.isEmpty()) tellOfLostMedia(save->contents.lostMedia);
+            end(save, {});
         });
         if (const auto sealed = SealedTexts::settle(); stored && !sealed) reportLostPasswords(sealed.error());
     });
@@ -170,13 +172,9 @@ void ShowSaver::askAboutOtherChanges(const SaveRef& save) {
                          : document->questions().ask(questionAboutOtherChanges(save->package.name()), answered);
 }
 
-// The save ends when the user has read it: a show that is to close stays until then.
-void ShowSaver::tellOfLostMedia(const SaveRef& save) {
-    stopProgress();
-    const auto document = refOf(&document_);
-    document->questions().ask(noticeOfLostMedia(save->contents.lostMedia), [this, document, save](int) {
-        if (!saves_.empty() && saves_.front() == save) end(save, {}); // else it was given up
-    });
+void ShowSaver::tellOfLostMedia(const QStringList& names) {
+    Alert::withdraw(notice_); // that of an earlier save
+    notice_ = noticeOfLostMedia(names).beginSheet(document_.questions().window(), [](int, bool) {});
 }
 
 void ShowSaver::gather(Save& save) {
@@ -246,7 +244,7 @@ void ShowSaver::end(SaveRef save, const Result<void>& result) {
             return true;
         });
     if (!isOver) await(save);
-    if (!isSaving()) stopProgress();
+    if (saves_.empty() && awaiting_.empty()) stopProgress();
     document->recovery().update();
     if (!saves_.empty()) begin(saves_.front()); // first, as a completion may ask the user or save once more
     if (isOver) save->completion(result);

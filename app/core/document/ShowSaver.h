@@ -6,6 +6,8 @@
 #include "platform/threads/Queue.h"
 
 #include <QHash>
+#include <QPointer>
+#include <QWidget>
 #include <deque>
 
 namespace vela {
@@ -23,7 +25,8 @@ public:
 
     void save(const QUrl& url, HYDocument::SaveOperation operation, Completion completion);
     void saveAsTemplate(const QUrl& url, const QString& description, Completion completion);
-    bool isSaving() const { return !saves_.empty() || !awaiting_.empty(); }
+    // Also until the user has read which films could not be saved: what the show still has of them goes with it.
+    bool isSaving() const { return !saves_.empty() || !awaiting_.empty() || notice_; }
     // Whether the show closes without waiting for the saves that are under way now, since a copy is kept. They go on
     // until then, as the user may still call it off. Later ones are waited for.
     void leave(bool leaves);
@@ -61,7 +64,7 @@ private:
     void begin(const SaveRef& save);
     void write(const SaveRef& save);
     void askAboutOtherChanges(const SaveRef& save);
-    void tellOfLostMedia(const SaveRef& save);
+    void tellOfLostMedia(const QStringList& names);
     void gather(Save& save);
     void gatherAgain(Save& save) const;
     void adopt(const Save& save, const QByteArray& fingerprint, std::shared_ptr<OpenPackage> opened);
@@ -86,7 +89,8 @@ private:
     std::vector<SaveRef> awaiting_; // written, but for files that are still being copied; one for each package
     std::shared_ptr<MediaProgress> progress_;
     Timer progressTimer_, copiesTimer_;
-    Seconds silence_{0}; // for which others have waited for the disk of the first save
+    Seconds silence_{0};       // for which others have waited for the disk of the first save
+    QPointer<QWidget> notice_; // of lost films
     QByteArray fingerprint_;
     std::shared_ptr<OpenPackage> package_;
     Timer followTimer_;

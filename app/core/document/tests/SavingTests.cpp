@@ -392,11 +392,16 @@ TEST_F(Saving, MediaThatAreNowhereAreToldOnTheShowsOwnWindow) {
     bool isSaved = false;
     chosenPath = path;
     show->saveDocument(HYDocument::Save, [&](bool saved) { isSaved = saved; });
-    EXPECT_TRUE(spinUntil([&] { return window.findChild<QWidget*>("alert"); }, 30000));
-    EXPECT_FALSE(isSaved) << "a show that closes then would take the message along";
+    EXPECT_TRUE(spinUntil([&] { return isSaved; }, 30000)) << "the next save must not wait for the user";
+    const auto* notice = window.findChild<QWidget*>("alert");
+    ASSERT_TRUE(notice && notice->isVisible());
+    EXPECT_FALSE(notice->isModal()) << "the show may be on air";
+    bool mayClose = false;
+    show->canCloseDocument([&](bool may) { mayClose = may; });
+    EXPECT_FALSE(spinUntil([&] { return mayClose; }, 1000)) << "it would take the message along";
     setHasDisplay(false);
     for (auto* button : window.findChildren<QPushButton*>()) button->click();
-    EXPECT_TRUE(spinUntil([&] { return isSaved; }, 30000));
+    EXPECT_TRUE(spinUntil([&] { return mayClose; }, 30000));
 }
 
 // As on a stick that is mounted late, in a folder that is still being synchronised, and on a share that was silent.
