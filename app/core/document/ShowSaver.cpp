@@ -105,6 +105,7 @@ void ShowSaver::giveUp() {
 }
 
 void ShowSaver::begin(const SaveRef& save) {
+    followPackage(); // it may have been renamed just now
     if (save->isInPlace) save->package = ShowPackage(document_.fileURL().toLocalFile()); // after a "Save As"
     const QUrl url = QUrl::fromLocalFile(save->package.path());
     const auto there = save->isInPlace ? refOf(&document_) // its disk may be busy, and is not asked
@@ -140,8 +141,9 @@ void ShowSaver::write(const SaveRef& save) {
             if (isStale && save->isInPlace && save->contents.replacedShow != fingerprint_) return write(save);
             if (isStale && save->isInPlace) return askAboutOtherChanges(save);
             if (stored.error().is(PosixErrorDomain, ENOENT) && save->isInPlace && !save->isAgain) {
-                save->isInPlace = false; // the user wants it back
-                return write(save);
+                followPackage();
+                if (save->package.path() == document_.fileURL().toLocalFile()) save->isInPlace = false; // it has gone
+                return begin(save); // the user wants it back
             }
             if (!stored) return end(save, stored.error());
             save->contents.replacedShow = *stored; // if it is written again
@@ -318,13 +320,14 @@ void ShowSaver::didOpen(const ShowPackage& package, const QByteArray& fingerprin
 void ShowSaver::use(std::shared_ptr<OpenPackage> package) {
     package_ = std::move(package);
     followTimer_ = Timer(Queue::main(), BetweenMoves, [this, weak = weakOf(&document_)] {
-        if (const auto document = weak.lock(); document && !document->isClosed()) followPackage();
+        if (const auto document = weak.lock(); document && saves_.empty()) followPackage();
     });
 }
 
-// From the trash its media are still played, but the show stays where it was: the next save brings it back.
+// From the trash its media are still played, but the show stays where it was: the next save brings it back. Not while
+// the package is being written.
 void ShowSaver::followPackage() {
-    const QString path = saves_.empty() && package_ ? package_->movedTo() : QString();
+    const QString path = package_ && !document_.isClosed() ? package_->movedTo() : QString();
     if (path.isEmpty()) return;
     const QUrl url = QUrl::fromLocalFile(path);
     document_.fileRepository->documentDidChangeFileURL(url);

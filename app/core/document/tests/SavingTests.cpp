@@ -902,12 +902,18 @@ TEST_F(Saving, AShowFollowsItsPackageAndIsBroughtBackFromTheTrash) {
     EXPECT_FALSE(QFileInfo::exists(path));
     EXPECT_EQ(QDir(renamed + "/Files").entryList(QDir::Files).size(), 2);
 
-    ASSERT_TRUE(QDir().mkpath(trash) && moveItem(renamed, trash + "/Later.hyshow"));
+    ASSERT_TRUE(moveItem(renamed, path));
+    ASSERT_TRUE(saves(show)) << "before anybody has looked where it is";
+    EXPECT_EQ(show->fileURL(), url);
+    EXPECT_FALSE(QFileInfo::exists(renamed));
+    EXPECT_EQ(QDir(path + "/Files").entryList(QDir::Files).size(), 2);
+
+    ASSERT_TRUE(QDir().mkpath(trash) && moveItem(path, trash + "/Later.hyshow"));
     ASSERT_TRUE(spinUntil([&] { return show->fileRepository->documentURL().toLocalFile().startsWith(trash); }));
     ASSERT_TRUE(saves(show));
     ASSERT_TRUE(removeItem(trash));
     show->close();
-    EXPECT_TRUE(shows(*open(renamed), Qt::blue));
+    EXPECT_TRUE(shows(*open(path), Qt::blue));
     EXPECT_EQ(asked, QStringList());
 }
 
