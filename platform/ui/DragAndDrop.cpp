@@ -97,14 +97,18 @@ DragOperation operationForFiles(DragOperations allowed) {
 
 DragOperation runDrag(QWidget* from, const QList<DragItem>& items, DragOperations operations, const QPixmap& picture,
                       const QPoint& hotSpot) {
-    const QPointer<QDrag> drag = new QDrag(from);
+    auto* drag = new QDrag(from);
     drag->setMimeData(makeDragData(items));
     drag->setPixmap(picture);
     drag->setHotSpot(hotSpot);
     const QWidget* before = mainWindowOf(from);
+    QPointer<QWidget> target; // the window, as the view may go with what it takes
+    const QObject listener;
+    QObject::connect(drag, &QDrag::targetChanged, &listener, [&target](QObject* view) {
+        target = view && view->isWidgetType() ? static_cast<QWidget*>(view)->window() : nullptr;
+    });
     const Qt::DropAction done = drag->exec(toActions(operations));
     // What was dropped in another show is selected there, and the next key is meant for it.
-    auto* target = drag ? qobject_cast<QWidget*>(drag->target()) : nullptr;
     if (done != Qt::IgnoreAction && target && mainWindowOf(target) != before) target->activateWindow();
     switch (done) {
     case Qt::CopyAction:

@@ -325,12 +325,17 @@ TEST_F(Windows, WhoDropsInAnotherWindowGoesOnThere) {
         List() { setAcceptDrops(true); }
         void mouseMoveEvent(QMouseEvent*) override { runDrag(this, {{{"text", "Names"}}}); }
         void dragEnterEvent(QDragEnterEvent* event) override { event->acceptProposedAction(); }
+    } from;
+    struct Row : List {
         void dropEvent(QDropEvent* event) override {
             event->acceptProposedAction();
-            ++drops;
+            delete this; // as where the list is made anew for what it takes
         }
-        int drops = 0;
-    } from, to;
+    };
+    QWidget to;
+    const QPointer<QWidget> row = new Row;
+    row->setParent(&to);
+    row->resize(200, 200);
     ASSERT_TRUE(User::open(&to, {950, 100, 200, 200}));
     ASSERT_TRUE(User::open(&from, {950, 400, 200, 200}));
     QStringList way{"mousemove", "1000", "500", "mousedown", "1"};
@@ -340,7 +345,7 @@ TEST_F(Windows, WhoDropsInAnotherWindowGoesOnThere) {
             << "0.1";
     User::act(way << "mouseup"
                   << "1");
-    EXPECT_TRUE(soon([&] { return to.drops == 1; }));
+    EXPECT_TRUE(soon([&] { return !row; }));
     EXPECT_TRUE(User::hasKeyboard(&to)) << "what the next key is about is there";
 }
 
