@@ -14,6 +14,7 @@
 #include "platform/ui/pictures/PictureWindow.h"
 
 #include <QApplication>
+#include <QKeyEvent>
 #include <QMenuBar>
 #include <QScreen>
 #include <QWindow>
@@ -132,6 +133,9 @@ TEST_F(Fullscreen, GoesOnMovingWhileTheMainThreadSleepsAndEndsWithEscape) {
     testing::VirtualDesktop::press("Escape");
     EXPECT_FALSE(spinUntil([&] { return !output->isLive(); }, 1000)) << "it was meant for the alert";
     Alert::withdraw(alert);
+    QKeyEvent held(QEvent::KeyPress, Qt::Key_Escape, Qt::NoModifier, {}, true);
+    QApplication::sendEvent(pictureWindow(), &held);
+    EXPECT_FALSE(spinUntil([&] { return !output->isLive(); }, 1000)) << "nor is it meant while the key is still down";
     testing::VirtualDesktop::press("Escape");
     EXPECT_TRUE(spinUntil([&] { return !output->isLive() && !pictureWindow(); }, 10000));
     EXPECT_FALSE(output->occludesWindow(&desk));

@@ -145,12 +145,12 @@ void PictureWindow::paintEvent(QPaintEvent*) {
 }
 
 // The keyboard may have come here unasked, as when the operator's window is minimised. An alert that can be seen is
-// what Escape is meant for, and goes first.
+// what Escape is meant for, and goes first; the key may still be down then.
 void PictureWindow::keyPressEvent(QKeyEvent* event) {
     const auto isOpenAlert = [](const QWidget* each) {
         return each->objectName() == "alert" && each->isVisible() && !each->isModal();
     };
-    if (event->key() != Qt::Key_Escape || !onDismiss ||
+    if (event->key() != Qt::Key_Escape || event->isAutoRepeat() || !onDismiss ||
         std::ranges::any_of(QApplication::topLevelWidgets(), isOpenAlert))
         return QWidget::keyPressEvent(event);
     onDismiss();
