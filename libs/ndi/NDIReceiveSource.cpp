@@ -38,6 +38,7 @@ struct NDIReceiveSource::Reception {
     void look(NDIReceiveSource& source);
     bool isUnplugged(NDIReceiveSource& source);
     void takeSecond(NDIReceiveSource& source);
+    void show(NDIReceiveSource& source);
     void take(NDIReceiveSource& source, const NDIFrame& frame);
 
     const NDIBandwidth bandwidth;
@@ -49,11 +50,12 @@ struct NDIReceiveSource::Reception {
     std::shared_ptr<NDIRuntime::Receiver> second;   // beside a silent one, until either brings something
     std::shared_ptr<Reception> before;              // goes on until this one has taken over
     std::optional<PixelBufferPool> pool;
+    SampleBufferRef picture; // the latest; a slide comes once, whoever wants it later
     double lastLook = 0, lastPTZUpdate = 0, lastConnected = hostSeconds(), lastPicture = hostSeconds(), lastFrame = 0;
     double begun = hostSeconds(), secondConnected = 0, longestSilence = usualSilence;
     int64_t lastSound = 0;
     bool hasTurn = false, hasPicture = false, isRefused = false;
-    int failureToldTo = 0; // the listener's turn
+    int failureToldTo = 0, shownTo = 0; // the listener's turn
 };
 
 NDIReceiveSource::NDIReceiveSource(const NDISourceRecord& source) : NDISource(source.name), source_(source) {}
@@ -96,6 +98,11 @@ void NDIReceiveSource::deliver(const Listener<Delegate>& listener, Call call) {
 
 void NDIReceiveSource::setVideoDelegate(const Weak<NDIReceiveSourceVideoDelegate>& delegate, const Queue& queue) {
     listen(video_, delegate, queue);
+}
+
+void NDIReceiveSource::repeatPicture() {
+    std::lock_guard lock(mutex_);
+    video_.turn = ++turns_;
 }
 
 void NDIReceiveSource::setAudioDelegate(const Weak<NDIReceiveSourceAudioDelegate>& delegate, const Queue& queue) {
@@ -150,6 +157,7 @@ void NDIReceiveSource::follow(bool isPatient) {
 void NDIReceiveSource::Reception::run(const Weak<NDIReceiveSource>& weak) {
     constexpr int timeout = 100;      // ms
     constexpr double lookTime = 0.25; // s
+    constexpr double standing = 0.1;  // s; until then the next picture is soon there
     while (!isOver) {
         auto source = weak.lock();
         if (!source) break;
@@ -160,6 +168,7 @@ void NDIReceiveSource::Reception::run(const Weak<NDIReceiveSource>& weak) {
         }
         if (hostSeconds() > lastLook + lookTime) look(*source);
         if (!receiver) continue;
+        if (hostSeconds() > lastPicture + standing && source->present(source->video_).turn != shownTo) show(*source);
         source.reset(); // it may go meanwhile
         NDIFrame frame = receiver->capture(timeout);
         const bool isFromSecond = second && std::holds_alternative<std::monostate>(frame);
@@ -213,6 +222,7 @@ void NDIReceiveSource::Reception::look(NDIReceiveSource& source) {
     source.tellFailure(*this, QStringLiteral("There is no connection to it."), true);
     second.reset();
     receiver.reset();
+    picture.reset();
     source.setReceiver(nullptr);
 }
 
@@ -240,6 +250,14 @@ void NDIReceiveSource::Reception::takeSecond(NDIReceiveSource& source) {
     longestSilence = std::min(2 * longestSilence, 60.0);
 }
 
+void NDIReceiveSource::Reception::show(NDIReceiveSource& source) {
+    shownTo = source.present(source.video_).turn;
+    if (picture)
+        source.deliver(source.video_, [&source, buffer = picture](auto& delegate) {
+            delegate.sourceDidOutputVideoSampleBuffer(source, buffer);
+        });
+}
+
 void NDIReceiveSource::Reception::take(NDIReceiveSource& source, const NDIFrame& frame) {
     const auto* video = std::get_if<NDIVideoFrame>(&frame);
     const auto* audio = std::get_if<NDIAudioFrame>(&frame);
@@ -252,7 +270,10 @@ void NDIReceiveSource::Reception::take(NDIReceiveSource& source, const NDIFrame&
     if (video) {
         lastPicture = lastFrame;
         hasPicture = true;
-        source.process(*video, pool);
+        if (const auto converted = sampleBufferFromNDIFrame(*video, pool)) {
+            picture = converted;
+            show(source);
+        }
     } else if (audio && source.isTurnOf(*this, audio->timecode)) {
         source.process(*audio);
     } else if (const auto* metadata = std::get_if<NDIMetadataFrame>(&frame)) {
@@ -292,12 +313,6 @@ bool NDIReceiveSource::isTurnOf(Reception& reception, int64_t timecode) {
     }
     soundTime_ = timecode;
     return true;
-}
-
-void NDIReceiveSource::process(const NDIVideoFrame& frame, std::optional<PixelBufferPool>& pool) {
-    if (!present(video_).queue) return;
-    if (const auto buffer = sampleBufferFromNDIFrame(frame, pool))
-        deliver(video_, [this, buffer](auto& delegate) { delegate.sourceDidOutputVideoSampleBuffer(*this, buffer); });
 }
 
 void NDIReceiveSource::process(const NDIAudioFrame& frame) {

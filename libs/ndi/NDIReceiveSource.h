@@ -54,6 +54,8 @@ public:
 
     // Each is called until another takes its place; without a queue nobody is.
     void setVideoDelegate(const Weak<NDIReceiveSourceVideoDelegate>& delegate, const Queue& queue);
+    // For who joins a sender that stands still: the video delegate gets the latest picture once more.
+    void repeatPicture();
     void setAudioDelegate(const Weak<NDIReceiveSourceAudioDelegate>& delegate, const Queue& queue);
     void setPTZDelegate(const Weak<NDIReceiveSourcePTZDelegate>& delegate, const Queue& queue);
     // Whether pictures or sound are taken.
@@ -94,7 +96,6 @@ private:
     // On a reception's thread.
     void tellFailure(Reception& reception, const QString& reason, bool concernsSound);
     bool isTurnOf(Reception& reception, int64_t timecode);
-    void process(const NDIVideoFrame& frame, std::optional<PixelBufferPool>& pool);
     void process(const NDIAudioFrame& frame);
     void updatePTZSupported(NDIRuntime::Receiver& receiver);
     void handleIncomingMetadata(const QVariantMap& element) override;

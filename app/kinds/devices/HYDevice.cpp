@@ -200,7 +200,9 @@ void HYDevice::addVideoDelegate(const Ref<HYDeviceVideoDelegate>& delegate, bool
 
 void HYDevice::startDeviceIfNecessary() {
     video_.queue.sync([this] {
-        if (!videoDelegates_.isEmpty()) video_.run(captureDevice());
+        if (videoDelegates_.isEmpty()) return;
+        if (video_.running) video_.running->repeatPicture();
+        video_.run(captureDevice());
     });
 }
 

@@ -55,6 +55,8 @@ public:
     // on which the buffers are wanted, so neither may wait for it.
     virtual void startMediaType(MediaType type, const Queue& queue) = 0;
     virtual void stopMediaType(MediaType type) = 0;
+    // Somebody joins those who take its pictures. What stands still sends the latest once more.
+    virtual void repeatPicture() {}
 
     // A property list that only the device reads. What is missing or of a wrong type is passed over.
     virtual void loadSettings(const QVariantMap& settings) = 0;

@@ -23,6 +23,7 @@ public:
     bool hasMediaType(MediaType type) const override { return type == MediaType::Video || type == MediaType::Audio; }
     void startMediaType(MediaType type, const Queue& queue) override;
     void stopMediaType(MediaType type) override;
+    void repeatPicture() override { source->repeatPicture(); }
     void loadSettings(const QVariantMap& settings) override;
     QVariantMap saveSettings() const override;
     AudioStreamDescription audioDescription() const override;

@@ -157,6 +157,22 @@ TEST_P(NDI, AStandingPictureIsNoFailureButAPulledCableIsOne) {
     EXPECT_EQ(heard->video.size(), 2) << "each slide once";
 }
 
+// It is not sent again for a source that goes off air and comes back.
+TEST_P(NDI, AStandingPictureIsSeenByWhoeverJoinsLater) {
+    const auto sender = send("A");
+    const auto receiver = receive("A");
+    sender->sendSampleBuffer(picture(1));
+    ASSERT_TRUE(eventually([&] { return heard->video.size() == 1; }));
+    receiver->setVideoDelegate({}, {});
+    sender->sendSampleBuffer(picture(2)); // nobody looks, but the sound behind it is heard
+    sender->sendSampleBuffer(sound(480, 2));
+    ASSERT_TRUE(eventually([&] { return !heard->audio.isEmpty(); }));
+    receiver->setVideoDelegate(heard, Queue::main());
+    ASSERT_TRUE(eventually([&] { return heard->video.size() == 2; }));
+    EXPECT_EQ(PixelBuffer::image(heard->video[1]->image), PixelBuffer::image(picture(2)->image));
+    EXPECT_FALSE(spinUntil([&] { return heard->video.size() > 2; }, 500)) << "once is enough";
+}
+
 TEST_P(NDI, WhoeverTakesOnlyTheSoundIsToldOfAPulledCable) {
     const auto sender = send("A");
     const auto receiver = find("A");

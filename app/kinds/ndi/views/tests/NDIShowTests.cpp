@@ -350,6 +350,27 @@ TEST_F(NDIShows, ASourceOnAirStaysWhileTheUserEditsWhereToLook) {
     settings.extraIPs = QVariantMap();
 }
 
+// A slide is sent once, and two shows take it from one connection.
+TEST_F(NDIShows, ASlideIsSeenInTheNextShowToo) {
+    const auto slides = runtime->makeSender("Slides", {});
+    ASSERT_TRUE(discover("Slides"));
+    const auto first = putOnAir(show, "Slides");
+    const NDIVideoFrame slide{.width = 8,
+                              .height = 2,
+                              .fourCC = ndiFourCC("UYVY"),
+                              .frameRateNumerator = 30,
+                              .frameRateDenominator = 1,
+                              .data = QByteArray(32, char(128)),
+                              .lineStride = 16};
+    const auto showsSlide = [](const HYSource& source) {
+        const auto frame = source.videoFrame();
+        return frame && frame->videoSize() == QSize(8, 2);
+    };
+    ASSERT_TRUE(eventually([&] { return slides->send(slide), showsSlide(*first); }));
+    const auto second = putOnAir(blank(), "Slides");
+    EXPECT_TRUE(eventually([&] { return showsSlide(*second); }));
+}
+
 TEST_F(NDIShows, ANamesakeIsAnotherAndACameraThatMovesIsFoundAgain) {
     auto camera = runtime->makeSenderAt("10.0.0.7", "Twin");
     ASSERT_TRUE(discover("Twin"));
