@@ -15,6 +15,7 @@
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/Log.h"
+#include "platform/threads/ThreadChecks.h"
 
 namespace vela {
 
@@ -111,6 +112,22 @@ void HYDeviceAudioSource::followUse(const QString& key) {
 
 Ref<HYDevice> HYDeviceAudioSource::deviceOf(const QVariantMap& choice) {
     return HYDeviceManager::sharedDeviceManager().deviceWithProperties(choice);
+}
+
+void HYDeviceAudioSource::lookUpDevices() {
+    requireMainThread();
+    if (isCleanedUp()) return;
+    const SourceUndoDisabled noUndo(*this);
+    const InputDelay own = delay();
+    const bool isOnAir = renderingTarget() == HYRenderingTargetProgram;
+    for (const auto& use : devices()) {
+        // The sound of a feed comes from where its pictures do. A microphone stays the same device.
+        const bool mayBeAnother = use.isVideo() || use.choice.value("modelUniqueID") == NDIModelIdentifier;
+        if (!mayBeAnother || (isOnAir && isPresent(use.device))) continue;
+        const auto chosen = deviceOf(use.choice);
+        if (isPresent(chosen) && chosen != use.device) setValueForKey(use.key, toVariant(chosen));
+    }
+    takeDelay(own);
 }
 
 void HYDeviceAudioSource::standIn(const QString& key, const Ref<HYDevice>& camera) {

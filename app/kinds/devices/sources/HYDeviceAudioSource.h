@@ -33,6 +33,8 @@ public:
     };
     // Its sound, its picture and its fill. The base finds, saves and follows all of them.
     virtual QList<DeviceUse> devices() const;
+    // When a chosen device may be there again: takes it, unless another one is on air in its place. Main thread.
+    void lookUpDevices();
     // The camera takes the place of one that is away. Its card says so, where the user may keep it.
     void standIn(const QString& key, const Ref<HYDevice>& camera);
 
@@ -75,6 +77,7 @@ protected:
     virtual void deviceDidChange(const QString& /*key*/) {}
     // The device that was chosen. It is offline if it is not there.
     static Ref<HYDevice> deviceOf(const QVariantMap& choice);
+    static bool isPresent(const Ref<HYDevice>& device) { return device && device->connected(); }
     // A show made from a template names no devices: the n-th source takes the n-th that is free.
     virtual Ref<HYDevice> deviceInTemplate(const DeviceUse& use, qint64 index) const;
     // Not by the user's hand, so the device doesn't remember it.

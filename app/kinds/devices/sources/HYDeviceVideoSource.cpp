@@ -13,7 +13,6 @@
 #include "app/kinds/devices/cameras/CameraRemoteControl.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/Values.h"
-#include "platform/threads/ThreadChecks.h"
 #include "platform/ui/Images.h"
 
 namespace vela {
@@ -125,22 +124,6 @@ bool HYDeviceVideoSource::isShownIn(const Show& show, const Ref<HYDevice>& devic
 
 // ---- Following the device
 
-void HYDeviceVideoSource::lookUpCameras() {
-    requireMainThread();
-    if (isCleanedUp()) return;
-    const SourceUndoDisabled noUndo(*this);
-    const InputDelay own = delay();
-    const bool isOnAir = renderingTarget() == HYRenderingTargetProgram;
-    for (const auto& use : devices()) {
-        // The sound of a feed comes from where its pictures do. A microphone stays the same device.
-        const bool mayBeAnother = use.isVideo() || use.choice.value("modelUniqueID") == NDIModelIdentifier;
-        if (!mayBeAnother || (isOnAir && isPresent(use.device))) continue;
-        const auto chosen = deviceOf(use.choice);
-        if (isPresent(chosen) && chosen != use.device) setValueForKey(use.key, toVariant(chosen));
-    }
-    takeDelay(own);
-}
-
 void HYDeviceVideoSource::deviceDidChange(const QString& key) {
     if (key != u"videoDevice") return;
     hasPTZSupport = false;
@@ -163,7 +146,7 @@ void HYDeviceVideoSource::deactivateForRenderingTarget(HYRenderingTarget target)
     HYDeviceAudioSource::deactivateForRenderingTarget(target);
     if (target != HYRenderingTargetProgram) return;
     Queue::main().async([weak = weakOf(this)] {
-        if (const auto self = weak.lock()) self->lookUpCameras();
+        if (const auto self = weak.lock()) self->lookUpDevices();
     });
 }
 

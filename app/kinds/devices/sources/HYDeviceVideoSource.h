@@ -45,8 +45,6 @@ public:
     bool holdsFirstPicture() const override { return false; }
 
     QList<DeviceUse> devices() const override;
-    // When a chosen camera may be there again: takes it, unless another one is on air in its place. Main thread.
-    void lookUpCameras();
 
     void setupAsNewSource() override;
     QMap<QString, QString> undoablePropertiesAndActionNames() const override;
@@ -70,7 +68,6 @@ protected:
     void generateIcons() override;
     void deviceDidChange(const QString& key) override;
     Ref<HYDevice> deviceInTemplate(const DeviceUse& use, qint64 index) const override;
-    static bool isPresent(const Ref<HYDevice>& device) { return device && device->connected(); }
     virtual bool lacksDevice() const { return !isPresent(videoDevice); }
     // Takes the device's pictures, or no longer. Called on any thread when the source's activity, its video device or
     // that one's presence may have changed.

@@ -24,26 +24,34 @@ class StandInCameras : public ShowAttachment {
 public:
     using ShowAttachment::ShowAttachment;
     void activate() override {
-        arrivals_ = NotificationCenter::shared().observe(this, HYDeviceManagerDidAddDeviceNotification, nullptr,
-                                                         [this](Notification&) { findCameras(); });
+        auto& center = NotificationCenter::shared();
+        arrivals_ = center.observe(this, HYDeviceManagerDidAddDeviceNotification, nullptr,
+                                   [this](Notification&) { findCameras(); });
+        // An NDI sender that was started anew may be there before the one that it was is missed.
+        departures_ = center.observe(this, HYDeviceManagerDidRemoveDeviceNotification, nullptr,
+                                     [this](Notification&) { lookUpDevices(); });
         findCameras();
     }
     void cleanup() override {
         arrivals_.reset();
+        departures_.reset();
         standIns_ = {};
     }
 
 private:
-    void findCameras() {
+    void lookUpDevices() {
         const auto owner = show();
         if (!owner) return;
-        for (const auto& source : owner->sourceRepository->sourcesWithKindOfClass<HYDeviceVideoSource>())
-            source->lookUpCameras();
+        for (const auto& source : owner->sourceRepository->sourcesWithKindOfClass<HYDeviceAudioSource>())
+            source->lookUpDevices();
+    }
+    void findCameras() {
+        lookUpDevices();
         standIns_ = Timer::once(Queue::main(), BetweenArrivals, [this] {
             if (const auto open = show()) findStandInCameras(*open);
         });
     }
-    Token arrivals_;
+    Token arrivals_, departures_;
     Timer standIns_;
 };
 

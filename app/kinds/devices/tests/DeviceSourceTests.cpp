@@ -181,7 +181,7 @@ TEST_F(DeviceSources, AStandInGoesOffAirBeforeTheChosenCameraReturns) {
     for (const auto target : {HYRenderingTargetPreview, HYRenderingTargetProgram})
         source->activateForRenderingTarget(target);
     plugCamera("a@1", "a");
-    source->lookUpCameras();
+    source->lookUpDevices();
     EXPECT_EQ(shown(), "a@2") << "on air";
     source->deactivateForRenderingTarget(HYRenderingTargetProgram);
     EXPECT_TRUE(eventually([&] { return shown() == "a@1"; }));

@@ -390,6 +390,25 @@ TEST_F(NDIShows, ANamesakeIsAnotherAndACameraThatMovesIsFoundAgain) {
     EXPECT_TRUE(eventually([&] { return address() == "10.0.0.9:5961"; })) << address().toStdString();
 }
 
+// It has another port by then, and for a while both are listed.
+TEST_F(NDIShows, ASenderThatWasStartedAnewIsSeenAgain) {
+    auto before = runtime->makeSenderAt("10.0.0.7", "Crashed");
+    ASSERT_TRUE(discover("Crashed"));
+    const auto source = putOnAir(show, "Crashed");
+    const auto voice = newSource(show, "HYAudioDeviceSourceTemplate");
+    voice->updateWithAPIData({{"audio-device-id", NDIStandIn::sourceNameFor("Crashed")}});
+    show->sourceRepository->insertSource(voice);
+    const auto now = runtime->makeSenderAt("10.0.0.7", "Crashed");
+    const QString name = NDIStandIn::sourceNameFor("Crashed") + " @10.0.0.7";
+    ASSERT_TRUE(
+        eventually([&] { return HYDeviceManager::sharedDeviceManager().deviceWithIdentifier(name) != nullptr; }));
+    endTurn();
+    before.reset();
+    EXPECT_TRUE(eventually([&] { return !source->isMissing() && source->videoDevice()->name().endsWith(":5962"); }));
+    for (const auto& each : {Ref<HYDeviceAudioSource>(source), voice})
+        EXPECT_TRUE(each->audioDevice()->name().endsWith(":5962")) << each->name().toStdString();
+}
+
 // Two computers of one name, which are found in another order the next day.
 TEST_F(NDIShows, NamesakesAreToldApartByTheirAddresses) {
     const auto registry = []() -> HYDeviceManager& { return HYDeviceManager::sharedDeviceManager(); };
