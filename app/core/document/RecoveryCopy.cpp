@@ -5,7 +5,6 @@
 #include "platform/data/Files.h"
 #include "platform/data/Folders.h"
 #include "platform/data/PropertyList.h"
-#include "platform/object/Try.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -64,7 +63,7 @@ QList<RecoveryCopy> RecoveryCopy::left() {
     return copies;
 }
 
-Result<void> RecoveryCopy::write(ShowContents contents) const {
+ShowContents RecoveryCopy::withNote(ShowContents contents) const {
     QVariantMap places;
     for (const PackageMedium& medium : std::as_const(contents.media))
         places.insert(medium.name, medium.path.isEmpty() ? medium.original : medium.path);
@@ -72,9 +71,7 @@ Result<void> RecoveryCopy::write(ShowContents contents) const {
     contents.propertyList.insert(noteKey, QVariantMap{{"document", document.toString(QUrl::FullyEncoded)},
                                                       {"fingerprint", fingerprint},
                                                       {"media", places}});
-    MediaProgress progress;
-    TRY(package.store(contents, progress));
-    return {};
+    return contents;
 }
 
 QVariantMap RecoveryCopy::withoutNote(QVariantMap document) {

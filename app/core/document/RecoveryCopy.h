@@ -27,8 +27,9 @@ struct RecoveryCopy {
     // Makes an empty folder for another copy.
     static Result<QString> makeFolder();
 
-    // Writes a show for which `package`, `document` and `fingerprint` are set. What was there before stays until then.
-    Result<void> write(ShowContents contents) const;
+    // What is written as the copy of a show for which `document` and `fingerprint` are set: with these, and without
+    // media.
+    ShowContents withNote(ShowContents contents) const;
     // Removes the copy with the media that only it needs.
     void remove() const;
     // What a show that was read from a copy goes on with.

@@ -34,7 +34,8 @@ struct ShowRecovery::State {
     std::optional<WorkingFolderClaim> claim;
     QVariantMap written;
 
-    Result<void> write(const RecoveryCopy& described, const ShowContents& contents) {
+    // What was there before stays until then.
+    Result<void> write(ShowContents contents) {
         if (folder.isEmpty()) {
             const auto made = RecoveryCopy::makeFolder();
             if (!made) return made.error();
@@ -42,10 +43,9 @@ struct ShowRecovery::State {
             claim.emplace(folder);
         }
         if (written == contents.propertyList) return {};
-        RecoveryCopy copy = described;
-        copy.folder = folder;
-        copy.package = ShowPackage(folder + "/Show." + ShowPackage::Extension);
-        if (const auto stored = copy.write(contents); !stored) return stored;
+        MediaProgress progress;
+        const auto stored = ShowPackage(folder + "/Show." + ShowPackage::Extension).store(contents, progress);
+        if (!stored) return stored.error();
         written = contents.propertyList;
         isThere = true;
         return {};
@@ -92,7 +92,7 @@ void ShowRecovery::update() {
                             .fingerprint = document_.saver().fingerprint()};
     setWish([state = state_.get(), files = document_.fileRepository, marks = marks_, copy,
              contents = std::move(*contents), troubles] {
-        const auto written = state->write(copy, contents);
+        const auto written = state->write(copy.withNote(contents));
         troubles->tell(recovery, {.text = written ? "" : "A crash would lose the latest changes",
                                   .advice = reasonOf(written.error())});
         if (!written) return velaLog(LogSaving, 1, "No recovery copy: " + written.error().localizedDescription());

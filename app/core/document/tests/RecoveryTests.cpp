@@ -80,6 +80,23 @@ TEST_F(Recovery, WhatWasNotSavedComesBackWithItsMedia) {
     EXPECT_TRUE(spinUntil([&] { return !QFileInfo::exists(media); }));
 }
 
+TEST_F(Recovery, KnowsWhereItsShowHasBeenMovedSince) {
+    storeNewsShow();
+    auto show = open(path);
+    show->showController->showMetadata->title = "Changed";
+    ASSERT_TRUE(show->recovery().keep());
+    const QUrl moved = QUrl::fromLocalFile(folder.filePath("Later.hyshow"));
+    ASSERT_TRUE(moveItem(path, moved.toLocalFile()));
+    ASSERT_TRUE(spinUntil([&] { return show->fileURL() == moved; }));
+    ASSERT_TRUE(show->recovery().keep());
+    show->close();
+    show = nullptr;
+    show = offer("Open");
+    ASSERT_TRUE(show);
+    EXPECT_EQ(show->fileURL(), moved);
+    EXPECT_TRUE(shows(*show, Qt::blue)) << "its films are there";
+}
+
 // Its window would hide the question.
 TEST_F(Recovery, IsOfferedOnceAShowIsThereWhoseDiskHadToWakeUp) {
     const SilentVolume share;
