@@ -51,6 +51,10 @@ void PlaylistPlayer::leave(Mode mode) {
 }
 
 void PlaylistPlayer::begin() {
+    const PlaylistItems listed = source_.playlist();
+    if (order_.size() > listed.size()) // one was removed while it played
+        order_.removeIf([&](const Item& item) { return !listed.contains(item); });
+    if (!order_.contains(currentItem_)) currentItem_ = nullptr;
     skipped_.clear();
     isCued_ = mode_ != Mode::Off;
     if (mode_ == Mode::Preview) {
@@ -78,14 +82,21 @@ PlaylistItems PlaylistPlayer::drawOrder() const {
 
 void PlaylistPlayer::updateCurrentPlaylist() {
     std::lock_guard lock(mutex_);
-    order_ = drawOrder();
+    const PlaylistItems before = std::exchange(order_, drawOrder());
     nextOrder_ = drawOrder();
     skipped_.clear();
     if (mode_ == Mode::Preview) storedOrder_ = order_;
     if (!order_.contains(storedItem_)) storedItem_ = nullptr;
     if (order_.contains(currentItem_)) return updateCurrentItem(currentItem_);
-    isCued_ = mode_ != Mode::Off && !current_;
-    updateCurrentItem(nullptr);
+    const Item playing = current_ ? current_->item : nullptr;
+    isCued_ = mode_ != Mode::Off && !playing;
+    if (playing && !order_.contains(playing)) { // it keeps its place until it is over
+        qsizetype place = 0;
+        for (qsizetype at = before.indexOf(playing) - 1; at >= 0 && place == 0; --at)
+            place = order_.indexOf(before[at]) + 1;
+        order_.insert(place, playing);
+    }
+    updateCurrentItem(playing);
 }
 
 void PlaylistPlayer::movePlayheadTo(const Item& item) {
@@ -107,7 +118,7 @@ void PlaylistPlayer::updateCurrentItem(const Item& item) {
     const Item marked = chosen ? chosen : source_.playlist().value(0);
     for (const Item& other : std::as_const(order_))
         if (other->activeInCurrentPlaylist() != (other == marked)) other->activeInCurrentPlaylist = other == marked;
-    const Item told = item ? item : current_ ? current_->item : marked;
+    const Item told = item ? item : marked;
     data_ = told ? told->dictionaryRepresentation() : QVariantMap();
     updateTimes();
 }
@@ -351,7 +362,7 @@ double PlaylistPlayer::remainingTime() const {
     const bool isOpening = opening_ && (isCued_ || !current_ || current_->hasEnded());
     const double left = current_ && !isCued_ ? current_->remainingTime() : isOpening ? -1 : 0;
     if (!source_.nonStopActive()) return left;
-    if (source_.loopActive()) return order_.isEmpty() ? 0 : -1;
+    if (source_.loopActive() && !nextOrder_.isEmpty()) return -1;
     const double own = left >= 0 ? left : currentItem_ ? currentItem_->duration().seconds() : 0;
     const double total = std::max(0.0, own - currentCrossfade_) + (current_ || isOpening ? totalRemainingTime_ : 0);
     return total > 0 ? total : isOpening ? -1 : left;

@@ -22,8 +22,8 @@ public:
 
     // Begins anew when the source's rendering target has become another.
     void followTarget();
-    // After the list changed; a random order is drawn anew. An item that plays does so to its end, also without the
-    // list.
+    // After the list changed; a random order is drawn anew. An item that plays does so to its end, also when it was
+    // removed, and what came after it follows.
     void updateCurrentPlaylist();
     // After a mode changed that leaves the order as it is.
     void updateTimes();

@@ -105,6 +105,9 @@ struct Playlist : RepositoryTest {
         return clips().make(QStringLiteral("%1.mov").arg(width),
                             QStringLiteral("-f lavfi -i color=s=%1x16:r=30:d=0.1 -c:v mjpeg").arg(width));
     }
+    static QString second() { // it lasts one, and is 48 wide
+        return clips().make("second.mov", "-f lavfi -i color=s=48x16:r=30:d=1 -c:v mjpeg");
+    }
     static QString tone(double seconds) {
         return clips().make(QStringLiteral("tone %1.wav").arg(seconds),
                             QStringLiteral("-f lavfi -i sine=r=48000:d=%1").arg(seconds));
@@ -352,8 +355,8 @@ TEST_F(Playlist, TheNextTakeBeginsWithTheItemThatWasChosenOffAirAndOnlyThatOne) 
     }
 }
 
-TEST_F(Playlist, AnItemThatIsRemovedOnAirPlaysToItsEnd) {
-    add({film(16), clips().make("second.mov", "-f lavfi -i color=s=48x16:r=30:d=1 -c:v mjpeg"), film(64)});
+TEST_F(Playlist, AnItemThatIsRemovedOnAirPlaysToItsEndAndTheNextOneFollows) {
+    add({film(16), second(), film(64)});
     source->activateForRenderingTarget(HYRenderingTargetProgram);
     ASSERT_TRUE(playsUntil([&] { return !seen.isEmpty() && seen.last() == 48; }));
     source->removeItemsAtIndexes({1});
@@ -364,7 +367,23 @@ TEST_F(Playlist, AnItemThatIsRemovedOnAirPlaysToItsEnd) {
     EXPECT_FALSE(spinUntil(isCutOff, 1000));
     EXPECT_GT(source->remainingTime(), 0);
     ASSERT_TRUE(playsToTheEnd());
-    EXPECT_THAT(seen, ElementsAre(16, 48, 16, 64));
+    EXPECT_THAT(seen, ElementsAre(16, 48, 64));
+    source->deactivateForRenderingTarget(HYRenderingTargetProgram);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    seen.clear();
+    ASSERT_TRUE(playsToTheEnd());
+    EXPECT_THAT(seen, ElementsAre(16, 64));
+}
+
+TEST_F(Playlist, WhenItsListIsClearedOnAirItEndsWithTheItemThatPlays) {
+    add({film(16), second()});
+    source->loopActive = true;
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(playsUntil([&] { return !seen.isEmpty() && seen.last() == 48; }));
+    source->removeItemsAtIndexes({0, 1});
+    EXPECT_GT(source->remainingTime(), 0) << "its layer would go off at once";
+    ASSERT_TRUE(playsToTheEnd());
+    EXPECT_THAT(seen, ElementsAre(16, 48));
 }
 
 TEST_F(Playlist, ARandomLoopPlaysEachItemOnceARound) {
