@@ -131,15 +131,29 @@ TEST_F(Fullscreen, GoesOnMovingWhileTheMainThreadSleepsAndEndsWithEscape) {
     const QPointer<QWidget> alert = Alert("The disk is nearly full", {}).beginSheet(nullptr, [](int, bool) {});
     ASSERT_TRUE(testing::VirtualDesktop::hasKeyboard(pictureWindow()));
     testing::VirtualDesktop::press("Escape");
-    EXPECT_FALSE(spinUntil([&] { return !output->isLive(); }, 1000)) << "it was meant for the alert";
+    EXPECT_TRUE(spinUntil([&] { return !output->isLive() && !pictureWindow(); }, 10000)) << "the alert lies below it";
     Alert::withdraw(alert);
-    QKeyEvent held(QEvent::KeyPress, Qt::Key_Escape, Qt::NoModifier, {}, true);
-    QApplication::sendEvent(pictureWindow(), &held);
-    EXPECT_FALSE(spinUntil([&] { return !output->isLive(); }, 1000)) << "nor is it meant while the key is still down";
-    testing::VirtualDesktop::press("Escape");
-    EXPECT_TRUE(spinUntil([&] { return !output->isLive() && !pictureWindow(); }, 10000));
     EXPECT_FALSE(output->occludesWindow(&desk));
     EXPECT_FALSE(source->active());
+}
+
+TEST_F(Fullscreen, EscapeIsMeantForAnAlertOnTheDeskFirst) {
+    const Screens screens({{"Desk", "640/100x800/100+0+0"}, {"Hall", "640/100x800/100+640+0"}});
+    QWidget desk;
+    ASSERT_TRUE(testing::VirtualDesktop::open(&desk, {0, 100, 400, 500}));
+    output->settings->setValueForKey("screenName", "Hall");
+    output->start();
+    ASSERT_TRUE(spinUntil([] { return pictureWindow() && pictureWindow()->windowHandle()->isExposed(); }, 60000));
+    const auto endsIt = [&](bool isHeld) {
+        QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, Qt::NoModifier, {}, isHeld);
+        QApplication::sendEvent(pictureWindow(), &escape);
+        return spinUntil([&] { return !output->isLive(); }, 1000);
+    };
+    const QPointer<QWidget> alert = Alert("The disk is nearly full", {}).beginSheet(nullptr, [](int, bool) {});
+    EXPECT_FALSE(endsIt(false));
+    Alert::withdraw(alert);
+    EXPECT_FALSE(endsIt(true)) << "the key is still down";
+    EXPECT_TRUE(endsIt(false));
 }
 
 TEST_F(Fullscreen, AnswersEachStartAndEachStopAsAllOutputsDo) {
