@@ -31,6 +31,12 @@ Ref<HYLayerTemplate> layerTemplate(const QString& identifier) {
     return HYLayerTemplateRepository::sharedLayerTemplateRepository().layerTemplate(identifier);
 }
 
+// Where another show has brought the composition along, it is this one's from then on.
+Ref<HYLayerTemplate> templateFor(const Ref<Show>& show, const QVariant& identifier, const QVariant& version) {
+    return HYLayerTemplateRepository::sharedLayerTemplateRepository().layerTemplateForShow(show, identifier.toString(),
+                                                                                           version.toDouble());
+}
+
 // Null for a source with neither picture nor sound. One whose file is still to come, such as the last recording before
 // the first, may bring a picture.
 Ref<HYLayerTemplate> layerTemplateFor(const HYSource& source) {
@@ -71,19 +77,12 @@ void eliminateCommonPrefix(QList<QStringList>& labels) {
 
 LayerDrop::LayerDrop(const Ref<Show>& show, const QList<DragItem>& items) : show_(show), dragged_(show, items) {
     const QString templateType = HYLayerTemplate::writableTypesForPasteboard().first();
-    const auto known = [&](const QVariant& identifier, const QVariant& version) {
-        return HYLayerTemplateRepository::sharedLayerTemplateRepository().layerTemplateForShow(
-            show, identifier.toString(), version.toDouble());
-    };
     for (const DragItem& item : items) {
         if (item.contains(HYLayerPasteboardType)) {
             layer_ = item[HYLayerPasteboardType].toMap();
-            const QVariantMap dried = layer_["DehydratedLayer"].toMap();
-            // Copied when the program ran before, from a show with a composition of its own.
-            if (!known(dried["layerTemplateIdentifier"], dried["layerTemplateVersion"])) layer_.clear();
         } else if (item.contains(templateType)) {
             const QVariantMap dragged = item[templateType].toMap();
-            template_ = known(dragged["layerTemplateIdentifier"], dragged["version"]);
+            template_ = templateFor(show, dragged["layerTemplateIdentifier"], dragged["version"]);
         } else if (item.contains(HYSourceTemplatePasteboardType)) {
             sourceTemplate_ =
                 HYSourceTemplatesRepository::sharedSourceTemplatesRepository().templateWithPasteboardPropertyList(
@@ -138,6 +137,8 @@ bool LayerDrop::pasteAtIndex(int index) const {
     const QVariantMap dried = layer_["DehydratedLayer"].toMap();
     if (!show || dried.isEmpty()) return false;
     if (isFromDocument(layer_, *show)) return !show->layers->insertDriedLayers({{index, dried}}).isEmpty();
+    // Copied when the program ran before, from a show with a composition of its own: only its sources would come.
+    if (!templateFor(show, dried["layerTemplateIdentifier"], dried["layerTemplateVersion"])) return false;
     const DocumentSources own(*show);
     const QVariantMap copied = own.withFilesApart(layer_).toMap();
     own.addFileReferencesFromPropertyListArray(copied[inputFilesKey].toList());

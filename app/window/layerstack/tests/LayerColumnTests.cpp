@@ -5,6 +5,7 @@
 #include "app/base/uikit/controls/kit/Picker.h"
 #include "app/core/layers/LayerPasteboard.h"
 #include "app/core/layers/tests/LayersTest.h"
+#include "app/core/sources/repository/DocumentSources.h"
 #include "app/core/sources/templates/HYSourceTemplatesRepository.h"
 #include "app/window/layerstack/HYLayerColumnSplitViewController.h"
 #include "app/window/layerstack/NameLabel.h"
@@ -323,12 +324,37 @@ TEST_F(LayerColumn, LayersAreMovedPastedAndTakenFromOtherShows) {
     EXPECT_EQ(stack.layers()[1]->name(), "Guest");
     EXPECT_FALSE(drop({{{HYLayerPasteboardType, "nonsense"}}}, above(1)));
 
+    const QString picture = folder_.filePath("Mark.png");
+    ASSERT_TRUE(QImage(8, 8, QImage::Format_RGB32).save(picture));
+    const auto marks = DocumentSources(*elsewhere).addMediaSources({QUrl::fromLocalFile(picture)}, true);
+    ASSERT_EQ(marks.size(), 1);
+    foreign->editSetting()->setInput({.source = marks[0]}, videoA);
     QVariantMap unknown = layerPasteboardPropertyList(*foreign), dried = unknown["DehydratedLayer"].toMap();
     dried["layerTemplateIdentifier"] = "gone";
     unknown["DehydratedLayer"] = dried;
-    EXPECT_FALSE(drop({{{HYLayerPasteboardType, unknown}}}, above(1)));
     copyToClipboard({DragItem{{HYLayerPasteboardType, unknown}}});
-    EXPECT_FALSE(container.canPaste()) << "it would bring its sources and no layer";
+    const auto sources = show->sourceRepository->sources();
+    container.paste();
+    EXPECT_EQ(show->sourceRepository->sources(), sources) << "they would come without the layer";
+}
+
+TEST_F(LayerColumn, TheCompositionOfAnotherShowComesWithTheLayerAndNotWithTheQuestionWhetherItCouldBePasted) {
+    auto& templates = HYLayerTemplateRepository::sharedLayerTemplateRepository();
+    const auto shipped = addLayer()->layerTemplate();
+    const QFileInfo file(shipped->compositionURL().toLocalFile());
+    const auto elsewhere = newShow();
+    templates.addCompositionTemplates(
+        {QVariantMap{{"compositionIdentifier", "own"}, {"version", shipped->version()}, {"filename", file.fileName()}}},
+        file.path(), elsewhere);
+    const Layer layer =
+        elsewhere->layers->insertLayerTemplate(templates.layerTemplateForShow(elsewhere, "own", shipped->version()), 0);
+    ASSERT_TRUE(layer);
+    copyToClipboard({DragItem{{HYLayerPasteboardType, layerPasteboardPropertyList(*layer)}}});
+    EXPECT_TRUE(container.canPaste());
+    EXPECT_EQ(templates.templatesBroughtBy(show).size(), 0) << "this show would answer for what that one reaches";
+    container.paste();
+    EXPECT_EQ(templates.templatesBroughtBy(show).size(), 1);
+    EXPECT_EQ(stack.layers().size(), 2);
 }
 
 TEST_F(LayerColumn, ACopiedLayerHoldsNoSecrets) {
