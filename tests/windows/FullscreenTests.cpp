@@ -310,6 +310,20 @@ TEST_F(Fullscreen, AWindowWhoseScreenIsUnpluggedDoesNotStayBelowThePicture) {
     EXPECT_LT(other.x(), 480) << "nobody has put it into the hall";
 }
 
+TEST_F(Fullscreen, AProjectorThatIsUnpluggedMovesNothingOnTheDesk) {
+    const Screens screens({{"Desk", "640/100x800/100+0+0"}, {"Hall", "640/100x800/100+640+0"}});
+    output->settings->setValueForKey("screenName", "Hall");
+    QWidget desk;
+    ASSERT_TRUE(testing::VirtualDesktop::open(&desk, {20, 100, 300, 300}));
+    output->start();
+    ASSERT_TRUE(spinUntil([] { return pictureWindow()->windowHandle()->isExposed(); }, 60000));
+    const QRect before = desk.geometry();
+    Screens::xrandr({"--delmonitor", "Hall"});
+    ASSERT_TRUE(spinUntil([] { return !pictureWindow(); }, 60000));
+    spinUntil([&] { return desk.geometry() != before; }, 4000);
+    EXPECT_EQ(desk.geometry(), before);
+}
+
 TEST_F(Fullscreen, AWindowThatOpensWhereItLastStoodIsNotSeenByTheAudience) {
     const Screens screens({{"Desk", "640/100x800/100+0+0"}, {"Hall", "640/100x800/100+640+0"}});
     QWidget desk, panel;

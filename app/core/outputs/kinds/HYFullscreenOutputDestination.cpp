@@ -380,7 +380,8 @@ void HYFullscreenOutputDestination::endRun(const Error&, bool, const Done& ended
 }
 
 bool HYFullscreenOutputDestination::occludesWindow(const QWidget* window) const {
-    return window_ && window && window != window_ && screenOf(window) == window_->screen();
+    // While its own screen is away, the toolkit counts it to another one.
+    return window_ && window_->isVisible() && window && window != window_ && screenOf(window) == window_->screen();
 }
 
 QString HYFullscreenOutputDestination::errorRecoveryMessage() const {
