@@ -310,6 +310,24 @@ TEST_F(Fullscreen, AWindowWhoseScreenIsUnpluggedDoesNotStayBelowThePicture) {
     EXPECT_LT(other.x(), 480) << "nobody has put it into the hall";
 }
 
+TEST_F(Fullscreen, AWindowReturnsFromBelowThePictureWhenTheDeskHasItsScreenAgain) {
+    const Screens screens({{"Hall", "640/100x800/100+640+0"}, {"Desk", "640/100x800/100+0+0"}});
+    output->settings->setValueForKey("screenName", "Hall");
+    QWidget desk;
+    ASSERT_TRUE(testing::VirtualDesktop::open(&desk, {20, 100, 400, 500}));
+    output->start();
+    ASSERT_TRUE(spinUntil([] { return pictureWindow()->windowHandle()->isExposed(); }, 60000));
+    Screens::xrandr({"--delmonitor", "Desk"}); // it sleeps
+    ASSERT_TRUE(spinUntil([] { return QGuiApplication::screens().size() == 1; }, 60000));
+    desk.move(700, 100); // as the desktop does, or velaCast itself
+    spinUntil([] { return false; }, 3000);
+    EXPECT_GT(desk.x(), 640) << "there is no other screen";
+    Screens::xrandr({"--setmonitor", "Desk", "640/100x800/100+0+0", "none"});
+    EXPECT_TRUE(spinUntil([&] { return desk.geometry().right() < 640; }, 20000)) << desk.x();
+    output->stop();
+    EXPECT_LT(desk.x(), 640) << "nobody has put it into the hall";
+}
+
 TEST_F(Fullscreen, AProjectorThatIsUnpluggedMovesNothingOnTheDesk) {
     const Screens screens({{"Desk", "640/100x800/100+0+0"}, {"Hall", "640/100x800/100+640+0"}});
     output->settings->setValueForKey("screenName", "Hall");

@@ -158,9 +158,26 @@ void moveWindowsBack() {
     }
 }
 
+constexpr int windowManagersPatience = 2000; // ms, after which windows stand where it wants them
+
 // Moves a window that opens where it last stood before the audience can see it there. Menus, and what belongs to a
 // window on that screen, stay with it, as the frame around a captured area does.
+//
+// Those of a screen that is unplugged, or asleep, may come below the picture, where the user has never had them. They
+// stay there until another screen is free.
 class OpeningWindows : public QObject {
+public:
+    OpeningWindows() {
+        for (const auto change : {&QGuiApplication::screenAdded, &QGuiApplication::screenRemoved})
+            connect(qGuiApp, change, this, [this](QScreen* screen) {
+                QTimer::singleShot(windowManagersPatience, this, [screen = QPointer<QScreen>(screen)] {
+                    const bool isPicturesOwn = screen && PictureWindow::isCovered(screen); // whose output sees to them
+                    if (!isPicturesOwn) moveAllWindowsAway(false);
+                });
+            });
+    }
+
+private:
     static bool hasPlaceOfItsOwn(const QWidget* window) {
         const Qt::WindowType type = window->windowType();
         if (type == Qt::Popup || type == Qt::ToolTip || window->windowFlags().testFlag(Qt::BypassWindowManagerHint))
@@ -177,15 +194,9 @@ class OpeningWindows : public QObject {
     }
 };
 
-constexpr int windowManagersPatience = 2000; // ms, after which windows stand where it wants them
-
 void watchWindows() {
     static OpeningWindows* const watcher = new OpeningWindows;
     qApp->installEventFilter(watcher); // once, however often it is asked for
-    // Window managers may put those of an unplugged screen below the picture, where the user has never had them.
-    static const auto unplugging = QObject::connect(qApp, &QGuiApplication::screenRemoved, watcher, [] {
-        QTimer::singleShot(windowManagersPatience, watcher, [] { moveAllWindowsAway(false); });
-    });
 }
 
 const bool added = [] {
