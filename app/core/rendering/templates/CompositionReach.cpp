@@ -64,7 +64,7 @@ QList<Reach> picturesNamedIn(const Ref<HYCompositionTemplate>& compositionTempla
         const QVariant own = composition->attributes().value(key).toMap().value(PortAttributeDefaultValueKey);
         if (value == own || value == compositionTemplate->defaultValueForInputKey(key)) continue;
         for (const QString& line : stringValue(value).value_or(QString()).split('\n'))
-            if (const QString place = line.trimmed(); place.contains(u"://"))
+            if (const QString place = line.trimmed(); place.contains(u"://") && !place.startsWith(u"data:"))
                 found.append({QStringLiteral("Load a picture"), place});
     }
     return found;

@@ -277,6 +277,10 @@ TEST_F(Templates, PicturesThatAShowNamesForAnInstalledCompositionWaitForTheUser)
     const QVariantMap stored{{"Address", server.url("/strangers")}, {"Title", "https://a.test is only shown"}};
     const QList<Reach> named = picturesNamedIn(installed, stored);
     ASSERT_EQ(named.size(), 1);
+    EXPECT_TRUE(
+        picturesNamedIn(installed, {{"Address", "data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg'/>"}})
+            .isEmpty())
+        << "it is here already";
     named[0].wasRead(show);
     const auto strangers = vela::make<HYProtocolRenderer>(installed), own = vela::make<HYProtocolRenderer>(installed);
     strangers->setInputValuesWithPropertyList(stored);
