@@ -11,6 +11,7 @@
 #include "app/window/templates/HYDocumentTemplateManager.h"
 #include "app/window/templates/TemplateFiles.h"
 #include "platform/data/Bundle.h"
+#include "platform/data/FileLooks.h"
 #include "platform/threads/Log.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/TextField.h"
@@ -94,12 +95,17 @@ QWidget* HYSaveAsTemplateController::loadWindow() {
 void HYSaveAsTemplateController::ok() {
     const auto self = refOf(this); // it goes with the sheet
     for (auto* field : window()->findChildren<TextField*>()) setValueForKey(field->objectName(), field->text());
-    if (const Error refusal = checkTemplateName(templateName())) {
-        nameRow_->setError(refusal.localizedDescription()).control()->setFocus();
-        return window()->resize(window()->width(), window()->heightForWidth(window()->width()));
-    }
+    if (const Error refusal = checkTemplateName(templateName())) return refuse(refusal.localizedDescription());
+    const QString path = fileURL().toLocalFile();
+    const auto isTaken = lookAtFile(path, briefPatience, [path] { return QFileInfo::exists(path); });
+    if (!isTaken) return refuse("Its disk doesn't answer.");
     nameRow_->setError({});
-    QFileInfo::exists(fileURL().toLocalFile()) ? replace() : endSheet(SheetAccepted);
+    *isTaken ? replace() : endSheet(SheetAccepted);
+}
+
+void HYSaveAsTemplateController::refuse(const QString& reason) {
+    nameRow_->setError(reason).control()->setFocus();
+    window()->resize(window()->width(), window()->heightForWidth(window()->width()));
 }
 
 void HYSaveAsTemplateController::replace() {

@@ -24,6 +24,7 @@ protected:
 
 private:
     void ok();
+    void refuse(const QString& reason);
     void replace();
 
     FormRow* nameRow_ = nullptr;

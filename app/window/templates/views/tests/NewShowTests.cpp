@@ -10,9 +10,11 @@
 #include "app/window/templates/views/window/HYNewDocumentWindowController.h"
 #include "platform/capture/SimulatedCameras.h"
 #include "platform/data/Bundle.h"
+#include "platform/data/FileLooks.h"
 #include "platform/data/Json.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/testing/LocalServer.h"
+#include "platform/testing/SilentVolume.h"
 #include "platform/ui/Button.h"
 #include "platform/ui/OutlineView.h"
 #include "platform/ui/SegmentedControl.h"
@@ -256,6 +258,22 @@ TEST_F(NewShow, AShowBecomesATemplateAndThatARecentShow) {
     showWindow();
     press("New Show…");
     EXPECT_TRUE(spinUntil([&] { return says("Blank Settings:"); }, Patience));
+}
+
+TEST_F(NewShow, ATemplateOnASilentDiskIsNotReplacedUnasked) {
+    const SilentVolume disk;
+    if (!disk.isMounted()) GTEST_SKIP() << "no such volumes here";
+    writeTemplate(disk.nearPath("News.hytemplate"));
+    ASSERT_TRUE(QFile::link(disk.path("News.hytemplate"), ownTemplate("News.hytemplate")));
+    const auto news = newsShow();
+    disk.stop();
+    EXPECT_FALSE(saveAsTemplate(news, "News", ""));
+    EXPECT_EQ(asked, QStringList());
+    disk.goOn();
+    ASSERT_TRUE(spinUntil([&] { return !isSilentFile(disk.path("News.hytemplate")); }, Patience));
+    answers = {"Cancel"};
+    EXPECT_FALSE(saveAsTemplate(news, "News", ""));
+    EXPECT_EQ(asked.size(), 1);
 }
 
 TEST_F(NewShow, WaitsWhileTheUserReadsWhatCouldNotBeOpened) {
