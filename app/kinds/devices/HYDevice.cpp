@@ -94,6 +94,7 @@ void HYDevice::updateCaptureDevice(const Ref<NMMCaptureDevice>& device) {
     }
     device->setDelegate(weakOf(this));
     captureDevice_ = device;
+    receiveForAll();
     for (Medium* medium : {&video_, &audio_})
         medium->queue.sync([&] {
             if (medium->running == before) medium->run(nullptr);
@@ -118,7 +119,9 @@ QString HYDevice::description() const {
 
 void HYDevice::addChooser(const Ref<HYSource>& source) {
     choosers_.add(source);
-    if (const auto show = source->show(); show && settings(show).isEmpty()) keep(show, captureDevice()->saveSettings());
+    const auto show = source->show();
+    if (const auto device = captureDevice(); show && settings(show).isEmpty())
+        keep(show, device->isFeed() ? QVariantMap() : device->saveSettings());
     loadSettingsAtRest();
 }
 
@@ -194,8 +197,18 @@ void HYDevice::Medium::run(const Ref<NMMCaptureDevice>& device) {
 
 void HYDevice::addVideoDelegate(const Ref<HYDeviceVideoDelegate>& delegate, bool startDevice) {
     videoDelegates_.add(delegate);
+    receiveForAll();
     if (startDevice) startDeviceIfNecessary();
     updateCaptureDeviceTallyState();
+}
+
+void HYDevice::receiveForAll() const {
+    QList<QVariantMap> wishes;
+    for (const auto& consumer : videoDelegates_.all()) {
+        const auto source = std::dynamic_pointer_cast<HYSource>(consumer);
+        wishes.append(source ? settings(source->show()) : QVariantMap());
+    }
+    captureDevice()->receiveFor(wishes);
 }
 
 void HYDevice::startDeviceIfNecessary() {
@@ -304,18 +317,22 @@ void HYDevice::hasNewSettings(NMMCaptureDevice& device) {
     if (video_.queue.isCurrent()) return; // they are being loaded
     const QVariantMap settings = device.saveSettings();
     if (const auto show = leader()) keep(show, settings);
+    if (device.isFeed()) return receiveForAll();
     storeDefaults(device, {{HYDeviceSettingsKey, settings}});
 }
 
 void HYDevice::loadSettings(NMMCaptureDevice& device) const {
     const auto show = leader();
-    const QVariantMap ofShow = show ? settings(show) : QVariantMap();
-    if (ofShow.isEmpty() && !mayLoadDefaults())
-        return velaLog(LogDevices, 2,
-                       QStringLiteral("Loading of Magic Device Preferences was disabled in the User Defaults!"));
+    QVariantMap loaded = show ? settings(show) : QVariantMap();
+    if (loaded.isEmpty() && !device.isFeed()) {
+        if (!mayLoadDefaults())
+            return velaLog(LogDevices, 2,
+                           QStringLiteral("Loading of Magic Device Preferences was disabled in the User Defaults!"));
+        loaded = defaultsFor(device).value(HYDeviceSettingsKey).toMap();
+    }
     device.sizeOfShow =
         show ? show->videoSize() : HYUserDefaults::userDefaultSizeForKey("HYDeviceDefaultFallbackVideoFormat").toSize();
-    device.loadSettings(ofShow.isEmpty() ? defaultsFor(device).value(HYDeviceSettingsKey).toMap() : ofShow);
+    device.loadSettings(loaded);
 }
 
 // A show that is being read shows nothing yet, though it may have live layers and takes the place of another.
@@ -330,8 +347,11 @@ bool HYDevice::isSeen() const {
 // A card's sound stops for a moment when its pictures change.
 void HYDevice::loadSettingsAtRest() const {
     video_.queue.async([self = refOf(this)] {
+        const auto device = self->captureDevice();
         const bool isHeard = self->type() == HYDeviceType::DeckLink && !self->shows(true).isEmpty();
-        if (self->connected() && !self->isSeen() && !isHeard) self->loadSettings(*self->captureDevice());
+        const bool isAtRest = !self->isSeen() && !isHeard;
+        if (self->connected() && (isAtRest || device->isFeed())) self->loadSettings(*device);
+        if (isAtRest) self->receiveForAll();
     });
 }
 

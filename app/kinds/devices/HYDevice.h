@@ -78,7 +78,7 @@ public:
     QList<Ref<HYSource>> choosers() const { return choosers_.all(); }
     // Of the shows that are on air with the device, or else of all that have chosen it, the one that showed or set it
     // last; else the first. Null without any. Its settings are loaded before the device runs: while somebody sees it,
-    // only a hand changes it.
+    // only a hand changes it. A feed comes as large as any show wishes that shows it.
     Ref<Show> leader() const;
     // That show is about to show the device, or to set it. Waits for the device.
     void prepareFor(const Ref<Show>& show);
@@ -139,6 +139,7 @@ private:
     // As the leader has set it, or else as this user had it last.
     void loadSettings(NMMCaptureDevice& device) const;
     void loadSettingsAtRest() const;
+    void receiveForAll() const;
     bool isSeen() const;
     void reportFailure(const QString& reason);
     QString textOfTrouble() const;

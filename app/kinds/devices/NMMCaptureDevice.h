@@ -50,6 +50,9 @@ public:
     virtual bool hasMediaType(MediaType type) const = 0;
     bool isVideoDevice() const { return hasMediaType(MediaType::Video) || hasMediaType(MediaType::Muxed); }
     bool isAudioDevice() const { return hasMediaType(MediaType::Audio) || hasMediaType(MediaType::Muxed); }
+    // The settings of a feed tell how a show wishes to receive it. Those of all others, such as a camera's exposure,
+    // are the state of one thing that all shows see. Known of stand-ins, too.
+    bool isFeed() const { return modelIdentifier() == NDIModelIdentifier; }
 
     // Video and Audio run apart from each other; what the device lacks is ignored. Both are called on the serial queue
     // on which the buffers are wanted, so neither may wait for it.
@@ -61,6 +64,8 @@ public:
     // A property list that only the device reads. What is missing or of a wrong type is passed over.
     virtual void loadSettings(const QVariantMap& settings) = 0;
     virtual QVariantMap saveSettings() const = 0;
+    // A feed comes to all shows at once: as large as the most demanding of those wishes it that show it.
+    virtual void receiveFor(const QList<QVariantMap>& /*settingsOfShows*/) {}
     // The size of the pictures of the show that it is for: what nobody has chosen suits that.
     Property<QSize> sizeOfShow{this, "sizeOfShow", {}, &NMMCaptureDevice::followSizeOfShow};
     // Said by whoever changed a setting; if it is one of `persistedSettings`, the delegate stores them all.

@@ -22,6 +22,11 @@ constexpr std::pair<const QString*, const QString*> ptzKeys[] = {
     {&HYDevicePTZRecallPreset, &NDIReceiveSourcePTZRecallPreset},
     {&HYDevicePTZRecallSpeed, &NDIReceiveSourcePTZRecallSpeed}};
 
+// Where nothing is set it comes in full.
+bool wishesLowBandwidth(const QVariantMap& settings) {
+    return boolValue(settings["lowBandwidth"]).value_or(false);
+}
+
 } // namespace
 
 void NMMNDISource::setup() {
@@ -77,18 +82,17 @@ AudioStreamDescription NMMNDISource::audioDescription() const {
 
 // ---- Settings
 
-void NMMNDISource::applyBandwidth() {
-    source->setLowBandwidth(lowBandwidth);
-    reportSettings();
-}
-
-// Where nothing is set it comes in full, whatever another show had.
 void NMMNDISource::loadSettings(const QVariantMap& settings) {
-    lowBandwidth = boolValue(settings["lowBandwidth"]).value_or(false);
+    lowBandwidth = wishesLowBandwidth(settings);
 }
 
 QVariantMap NMMNDISource::saveSettings() const {
     return {{"lowBandwidth", lowBandwidth()}};
+}
+
+void NMMNDISource::receiveFor(const QList<QVariantMap>& settingsOfShows) {
+    source->setLowBandwidth(settingsOfShows.isEmpty() ? lowBandwidth()
+                                                      : std::ranges::all_of(settingsOfShows, wishesLowBandwidth));
 }
 
 // ---- Tally, steering and metadata

@@ -15,7 +15,8 @@ public:
     explicit NMMNDISource(const Ref<NDIReceiveSource>& source) : source(source) {}
 
     const Ref<NDIReceiveSource> source;
-    Property<bool> lowBandwidth{this, "lowBandwidth", false, &NMMNDISource::applyBandwidth};
+    // As the show that leads wishes it.
+    Property<bool> lowBandwidth{this, "lowBandwidth", false, &NMMNDISource::bandwidthWasSet};
     // What the sender says about itself, by label; empty until it has said anything.
     QVariantMap metadata() const;
 
@@ -26,6 +27,7 @@ public:
     void repeatPicture() override { source->repeatPicture(); }
     void loadSettings(const QVariantMap& settings) override;
     QVariantMap saveSettings() const override;
+    void receiveFor(const QList<QVariantMap>& settingsOfShows) override;
     AudioStreamDescription audioDescription() const override;
     QStringList linkedDeviceIdentifiersWithMediaType(MediaType) const override { return {deviceIdentifier()}; }
     void setTally(bool isOnPreview, bool isOnProgram) override;
@@ -41,7 +43,7 @@ protected:
     void setup() override;
 
 private:
-    void applyBandwidth();
+    void bandwidthWasSet() { reportSettings(); }
 
     Token channelCount_;
 

@@ -30,8 +30,17 @@ namespace {
 
 using Output = HYNDIWriterOutputDestination;
 
+// Knows which pictures were asked for last.
+struct Runtime : NDIStandIn {
+    std::unique_ptr<Receiver> makeReceiver(const NDISourceRecord& source, NDIBandwidth bandwidth) override {
+        if (bandwidth != NDIBandwidth::AudioOnly) pictures = bandwidth;
+        return NDIStandIn::makeReceiver(source, bandwidth);
+    }
+    std::atomic<NDIBandwidth> pictures = NDIBandwidth::AudioOnly;
+};
+
 // The shared browser keeps the first runtime, so all tests have the same.
-const auto runtime = std::make_shared<NDIStandIn>();
+const auto runtime = std::make_shared<Runtime>();
 
 // Sound with another pitch on each side.
 struct TwoTones {
@@ -452,6 +461,38 @@ TEST_F(NDIShows, ACameraOfWhichAShowHadThePreviewComesInFullToTheNext) {
     EXPECT_TRUE(eventually([&] { return camera->lowBandwidth(); }));
     former->close();
     EXPECT_TRUE(eventually([&] { return !camera->lowBandwidth(); }));
+}
+
+TEST_F(NDIShows, ACameraComesAsLargeAsAnyShowWishesThatShowsIt) {
+    const auto sender = runtime->makeSender("Camera", {});
+    const auto camera = discover("Camera");
+    const auto device = HYDeviceManager::sharedDeviceManager().deviceForCaptureDevice(camera);
+    const auto choose = [&](const Ref<HYDocument>& owner) {
+        const auto source = newFeedSource(owner);
+        source->videoDeviceChoice = choiceOf(device);
+        owner->sourceRepository->insertSource(source);
+        return source;
+    };
+    const auto comesAs = [](NDIBandwidth wanted) { return eventually([=] { return runtime->pictures == wanted; }); };
+    const auto isSavedAsSmall = [](const Ref<HYDeviceVideoSource>& source) {
+        return source->dictionaryRepresentation()["videoDevice"].toMap()["settings"].toMap()["lowBandwidth"].toBool();
+    };
+    const auto first = choose(show);
+    device->prepareFor(show);
+    camera->lowBandwidth = true; // by hand
+    first->activateForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_TRUE(comesAs(NDIBandwidth::Lowest));
+
+    const auto second = choose(blank());
+    second->activateForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_TRUE(comesAs(NDIBandwidth::Highest)) << "chosen anew, it comes in full";
+    EXPECT_FALSE(camera->lowBandwidth()) << "as the second show's settings tell";
+    EXPECT_TRUE(isSavedAsSmall(first) && !isSavedAsSmall(second));
+
+    for (const auto& source : {second, first}) source->deactivateForRenderingTarget(HYRenderingTargetProgram);
+    first->activateForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_TRUE(comesAs(NDIBandwidth::Lowest));
+    EXPECT_TRUE(isSavedAsSmall(first) && !isSavedAsSmall(second));
 }
 
 TEST_F(NDIShows, ACameraHearsOfNoShowBesideTheFirst) {
