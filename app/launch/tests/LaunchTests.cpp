@@ -63,7 +63,9 @@ TEST(Program, RunsWithoutDisplayAndTellsItsStepsInOrder) {
     const QByteArray files = loaded.readAll();
     EXPECT_TRUE(files.contains("QCNMMapImage.so"));
     EXPECT_FALSE(files.contains("/libvela_"));
-    kill(pid_t(program.process.processId()), SIGTERM);
+    // Whoever ends a group of processes may ask each of them more than once.
+    for (int i = 0; i < 10000 && !program.process.waitForFinished(2); ++i)
+        kill(pid_t(program.process.processId()), SIGTERM);
     ASSERT_TRUE(program.ends());
     EXPECT_EQ(program.process.exitStatus(), QProcess::NormalExit);
     EXPECT_EQ(program.process.exitCode(), 0);
