@@ -37,7 +37,8 @@ const bool added = addMenuEntry({"velaCast", 21, "Reset Preferences…", "resetV
 
 void relaunchIfPrepared() {
     if (programToRelaunch.isEmpty()) return;
-    NMLogSniffer::sharedLogSniffer().finishLogging(); // standard error stays with the new program
+    NMLogSniffer::sharedLogSniffer().finishLogging();         // standard error stays with the new program
+    close_range(STDERR_FILENO + 1, ~0u, CLOSE_RANGE_CLOEXEC); // else the engine of web pages would wait for us for good
     char* const arguments[] = {programToRelaunch.data(), nullptr};
     execv(arguments[0], arguments);
     qWarning("velaCast could not be started again."); // the program's file has gone
