@@ -272,13 +272,14 @@ void HYVideoLayerSetting::toggleActiveState(double pressedAt) {
 bool HYVideoLayerSetting::performTriggerEvent(const HYTriggerEvent& event) {
     const bool isPressed = event.isPressOf(triggerHotKey());
     const std::optional<bool> goesOn = isPressed ? !isRequested() : showTriggerSwitches(triggerEvent(), event);
-    if (!goesOn) return false;
+    // Who has gone already leaves the moment to the others of its layer.
+    if (!goesOn || (!*goesOn && !isRequested())) return false;
     velaLog(LogTriggers, 3,
             QStringLiteral("%1 is %2 %3")
                 .arg(event.debugDescription(), *goesOn ? "turning on" : "switching off", description()));
     if (isPressed)
         toggleActiveState();
-    else if (const auto owner = layer(); owner && (*goesOn || isRequested()))
+    else if (const auto owner = layer())
         owner->changeLiveSetting(*goesOn ? refOf(this) : nullptr);
     return true;
 }

@@ -417,6 +417,17 @@ TEST_F(LiveState, ObeysMomentsOfTheShow) {
                       before != after);
             EXPECT_EQ(layer->liveState(), after) << trigger << " at " << event;
         }
+
+    for (const bool isOfVariant : {false, true}) {
+        const Layer layer = addLayer(2);
+        layer->settings()[0]->triggerEvent = HYTriggerEventTypeStopAtShowWillEnd;
+        (isOfVariant ? layer->settings()[1]->triggerEvent : layer->triggerEvent) = HYTriggerEventTypeStopAtShowDidEnd;
+        layer->changeLiveSetting(layer->settings()[1]);
+        layer->performTriggerEvent(HYTriggerEvent::triggerEventForStopAtShowWillEnd());
+        EXPECT_EQ(layer->liveState(), Live);
+        layer->performTriggerEvent(HYTriggerEvent::triggerEventForStopAtShowDidEnd());
+        EXPECT_EQ(layer->liveState(), LiveShutdown) << "a variant that is off air ends it for nobody";
+    }
 }
 
 } // namespace vela::testing
