@@ -45,7 +45,7 @@ const MenuItem* itemWithKey(const QWidget& menu, const QKeySequence& key) {
 QString reasonIfInMenus(const QKeyEvent& event) {
     for (const QWidget* window : QApplication::topLevelWidgets())
         for (const QMenuBar* bar : window->findChildren<QMenuBar*>(Qt::FindDirectChildrenOnly))
-            if (const MenuItem* item = itemWithKey(*bar, event.keyCombination()))
+            if (const MenuItem* item = itemWithKey(*bar, HYMenu::commandOf(event)))
                 return QStringLiteral("it's already being used by the menu item “%1”").arg(item->title());
     return {};
 }

@@ -124,6 +124,11 @@ TEST(Recorder, KeepsKeysFromMenusAndLayersUntilItEnds) {
     EXPECT_FALSE(HYMenu::eventTriggersEnabled());
     QTest::keyClick(recorder, Qt::Key_S, Qt::ControlModifier);
     EXPECT_TRUE(recorder->refusal().contains("Save"));
+    const int place = 39, typed = 0x42B; // on a Russian keyboard, where menus take that key as well
+    QKeyEvent russian(QEvent::KeyPress, typed, Qt::ControlModifier, place, 0, 0);
+    QApplication::sendEvent(recorder, &russian);
+    EXPECT_TRUE(recorder->refusal().contains("Save"));
+    EXPECT_EQ(recorder->keyCode(), -1);
     QTest::keyClick(recorder, Qt::Key_F5, Qt::ControlModifier);
     EXPECT_EQ(std::pair(recorder->keyCode(), recorder->modifiers()), std::pair(96ll, 0x100000ull));
 

@@ -18,14 +18,6 @@ HYMenu::TriggerHandler& triggerHandler() {
     return handler;
 }
 
-// The key as menus name it. A layout without Latin letters types others, but commands stay where they are.
-QKeySequence commandOf(const QKeyEvent& event) {
-    const bool isForeign = event.key() > 0xff && event.key() < Qt::Key_Escape;
-    const QString letter = isForeign ? KeyCodes::character(KeyCodes::keyCode(event)) : QString();
-    if (letter.isEmpty()) return event.keyCombination();
-    return QKeyCombination(event.modifiers(), Qt::Key(letter.front().toUpper().unicode()));
-}
-
 bool hasSingleCommand(const Menu& menu, const QKeySequence& key) {
     return std::ranges::any_of(menu.items(), [&](const MenuItem* item) {
         if (const Menu* below = item->submenu()) return hasSingleCommand(*below, key);
@@ -34,6 +26,13 @@ bool hasSingleCommand(const Menu& menu, const QKeySequence& key) {
 }
 
 } // namespace
+
+QKeySequence HYMenu::commandOf(const QKeyEvent& event) {
+    const bool isForeign = event.key() > 0xff && event.key() < Qt::Key_Escape;
+    const QString letter = isForeign ? KeyCodes::character(KeyCodes::keyCode(event)) : QString();
+    if (letter.isEmpty()) return event.keyCombination();
+    return QKeyCombination(event.modifiers(), Qt::Key(letter.front().toUpper().unicode()));
+}
 
 void HYMenu::setTriggerHandler(TriggerHandler handler) {
     triggerHandler() = std::move(handler);

@@ -21,6 +21,9 @@ public:
     static void disableEventTriggers();
     static bool eventTriggersEnabled();
 
+    // The key as menus name it. A layout without Latin letters types others, but commands stay where they are.
+    static QKeySequence commandOf(const QKeyEvent& event);
+
     using Menu::performKeyEquivalent;
     // Takes the key as far as its route leads through menu and shows; whether somebody there took it. A held key runs
     // only items that repeat (`autoRepeat`).
