@@ -1,6 +1,7 @@
 #include "app/base/files/HYQuickLookManager.h"
 
 #include "app/base/shell/diagnostics/HYDiagnostics.h"
+#include "platform/data/FileLooks.h"
 #include "platform/data/Files.h"
 #include "platform/graphics/PictureFile.h"
 #include "platform/ui/Images.h"
@@ -57,8 +58,12 @@ QIcon HYQuickLookViewModel::iconOf(const QImage& image) const {
     return fallbackImageName.isEmpty() ? QIcon() : imageNamed(fallbackImageName);
 }
 
-QIcon HYQuickLookViewModel::fetchQuickLookDocumentRepresentationImage(const QString& path) const {
-    return iconOf(readImage(path));
+QIcon HYQuickLookViewModel::fetchQuickLookDocumentRepresentationImage(
+    const QString& path, const std::function<void(const QIcon&)>& late) const {
+    std::function<void(const QImage&)> tellLate;
+    if (late) tellLate = [model = *this, late](const QImage& image) { late(model.iconOf(image)); };
+    const auto read = [model = *this, path] { return model.readImage(path); };
+    return iconOf(lookAtFile(path, briefPatience, read, tellLate).value_or(QImage()));
 }
 
 } // namespace vela

@@ -2,6 +2,7 @@
 
 #include <QIcon>
 #include <QImage>
+#include <functional>
 #include <vector>
 
 namespace vela {
@@ -25,7 +26,9 @@ struct HYQuickLookViewModel {
     QString fallbackImageName;
     std::vector<QuickLookImageType> imagePriorities;
 
-    QIcon fetchQuickLookDocumentRepresentationImage(const QString& path) const;
+    // A list that is about to be shown doesn't wait for a slow disk: `late` gets what comes later, on the main queue.
+    QIcon fetchQuickLookDocumentRepresentationImage(const QString& path,
+                                                    const std::function<void(const QIcon&)>& late = {}) const;
     // Its two steps, of which any thread may take the first.
     QImage readImage(const QString& path) const;
     QIcon iconOf(const QImage& image) const;

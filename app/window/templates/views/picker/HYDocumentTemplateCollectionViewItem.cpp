@@ -46,7 +46,9 @@ HYDocumentTemplateCollectionViewItem::HYDocumentTemplateCollectionViewItem(const
         showPackage(segment.package);
     else
         setImage(HYQuickLookViewModel{"velaCastDocument", allTemplateCases}.fetchQuickLookDocumentRepresentationImage(
-            segment.fileURL.toLocalFile()));
+            segment.fileURL.toLocalFile(), [row = QPointer<ShowRow>(this)](const QIcon& late) {
+                if (row) row->setImage(late);
+            }));
 }
 
 void HYDocumentTemplateCollectionViewItem::showPackage(const Ref<NMRemoteResourcesPackage>& package) {

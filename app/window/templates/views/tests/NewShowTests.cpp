@@ -7,6 +7,7 @@
 #include "app/kinds/devices/HYDeviceManager.h"
 #include "app/kinds/devices/sources/HYDeviceVideoSource.h"
 #include "app/window/templates/views/HYSaveAsTemplateController.h"
+#include "app/window/templates/views/picker/HYDocumentTemplateCollectionViewItem.h"
 #include "app/window/templates/views/window/HYNewDocumentWindowController.h"
 #include "platform/capture/SimulatedCameras.h"
 #include "platform/data/Bundle.h"
@@ -315,6 +316,17 @@ TEST_F(NewShow, ComesUpWhenTheOnlyShowIsNotOpenedAfterAll) {
     auto& offered = HYNewDocumentWindowController::shared();
     EXPECT_TRUE(spinUntil([&] { return offered.isVisible(); }, Patience));
     offered.close();
+}
+
+TEST_F(NewShow, TheWindowsDoNotWaitForThePictureOfATemplate) {
+    const auto segment = HYShowSettingsDocumentSegment::withURL(writeTemplate(folder.filePath("Far.hytemplate")));
+    ASSERT_TRUE(segment);
+    bool isShown = false;
+    Queue::main().async([&] { // such a turn ends the test when it looks at a user's file without patience
+        const HYDocumentTemplateCollectionViewItem row(**segment);
+        isShown = true;
+    });
+    EXPECT_TRUE(spinUntil([&] { return isShown; }, Patience));
 }
 
 TEST_F(NewShow, TakesDroppedTemplatesAndTellsOfDamagedOnes) {
