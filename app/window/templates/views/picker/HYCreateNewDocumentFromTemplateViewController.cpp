@@ -150,10 +150,14 @@ QWidget* HYCreateNewDocumentFromTemplateViewController::makeCustomDimensions() {
 void HYCreateNewDocumentFromTemplateViewController::reloadData(const Ref<HYShowSettingsDocumentSegment>& segment,
                                                                HYDocumentTemplateCategorie category) {
     view();
+    // When only the list was read anew, what the user has chosen meanwhile stays.
+    const bool isSame = documentSegment_ && documentSegment_->fileURL == segment->fileURL;
     documentSegment_ = segment;
     isUserTemplate_ = category == HYDocumentTemplateCategorie::userDefined;
-    loadLastSelectedFPS();
-    loadLastSelectedDimensions();
+    if (!isSame) {
+        loadLastSelectedFPS();
+        loadLastSelectedDimensions();
+    }
 
     const QString title =
         segment->package ? segment->package->titles.value("en", "-") : templateName(segment->fileURL) + " Settings:";

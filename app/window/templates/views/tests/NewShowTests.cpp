@@ -14,6 +14,7 @@
 #include "platform/data/FileLooks.h"
 #include "platform/data/Json.h"
 #include "platform/data/UserDefaults.h"
+#include "platform/object/NotificationCenter.h"
 #include "platform/testing/LocalServer.h"
 #include "platform/testing/SilentVolume.h"
 #include "platform/ui/Button.h"
@@ -175,6 +176,9 @@ TEST_F(NewShow, RemembersAnOwnSizeAndTakesTheNearestThatCanBe) {
     EXPECT_EQ(named<TextField>("Width")->text(), "1280");
     named<TextField>("Width")->setText("1.000");
     named<TextField>("Height")->setText("5");
+    NotificationCenter::shared().post(HYTemplateRepositoryTemplatesChangedNotification);
+    endTurn();
+    ASSERT_TRUE(named<TextField>("Width")) << "the list was read anew";
     EXPECT_EQ(showAfterPressing("Create Show")->videoSize(), QSize(1000, 10));
 
     showWindow();
