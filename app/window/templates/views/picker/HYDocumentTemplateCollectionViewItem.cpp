@@ -86,7 +86,7 @@ void HYDocumentTemplateCollectionViewItem::beginRenaming(std::function<void(cons
         Queue::main().async([ended, name = field->text()] { ended(name); });
     };
     connect(qApp, &QApplication::focusChanged, field, [field, end](QWidget* before) {
-        if (before == field) end();
+        if (before == field && field->isVisibleTo(field->window())) end(); // else the list was read anew
     });
     field->onCommand = [this, field, end](TextField::Command command) {
         if (command == TextField::Command::Escape) field->setText(title_->text());

@@ -344,6 +344,18 @@ TEST_F(NewShow, TakesDroppedTemplatesAndTellsOfDamagedOnes) {
     ASSERT_TRUE(spinUntil([&] { return !asked.isEmpty(); }, Patience));
     EXPECT_EQ(std::exchange(asked, {}), QStringList("The template creation failed."));
 
+    window->activateWindow();
+    ASSERT_TRUE(spinUntil([&] { return window->isActiveWindow(); }, Patience));
+    QString renamed;
+    auto* row = dynamic_cast<HYDocumentTemplateCollectionViewItem*>(list().viewAt(rowTitled("Desk")));
+    row->beginRenaming([&](const QString& name) { renamed = name; });
+    ASSERT_TRUE(row->findChild<TextField*>()->hasFocus());
+    QTest::keyClicks(row->findChild<TextField*>(), "New");
+    NotificationCenter::shared().post(HYTemplateRepositoryTemplatesChangedNotification);
+    endTurn();
+    endTurn();
+    EXPECT_EQ(renamed, "") << "the user has not finished";
+
     Departure::closeAll(); // which may serve events, and so see the damage before the button is pressed
     select("Desk");
     ASSERT_TRUE(writeFileAtomically(ownTemplate("Desk.hytemplate/Document.plist"), "damaged meanwhile"));
