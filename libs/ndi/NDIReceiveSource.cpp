@@ -54,7 +54,7 @@ struct NDIReceiveSource::Reception {
     double lastLook = 0, lastPTZUpdate = 0, lastConnected = hostSeconds(), lastPicture = hostSeconds(), lastFrame = 0;
     double begun = hostSeconds(), secondConnected = 0, longestSilence = usualSilence;
     int64_t lastSound = 0;
-    bool hasTurn = false, hasPicture = false, isRefused = false;
+    bool isConnected = false, hasTurn = false, hasPicture = false, isRefused = false;
     int failureToldTo = 0, shownTo = 0; // the listener's turn
 };
 
@@ -168,7 +168,8 @@ void NDIReceiveSource::Reception::run(const Weak<NDIReceiveSource>& weak) {
         }
         if (hostSeconds() > lastLook + lookTime) look(*source);
         if (!receiver) continue;
-        if (hostSeconds() > lastPicture + standing && source->present(source->video_).turn != shownTo) show(*source);
+        if (isConnected && hostSeconds() > lastPicture + standing && source->present(source->video_).turn != shownTo)
+            show(*source);
         source.reset(); // it may go meanwhile
         NDIFrame frame = receiver->capture(timeout);
         const bool isFromSecond = second && std::holds_alternative<std::monostate>(frame);
@@ -208,7 +209,7 @@ bool NDIReceiveSource::Reception::connect(NDIReceiveSource& source) {
 void NDIReceiveSource::Reception::look(NDIReceiveSource& source) {
     constexpr double longestAbsence = 2; // s
     const double now = lastLook = hostSeconds();
-    const bool isConnected = receiver->connectionCount() > 0;
+    isConnected = receiver->connectionCount() > 0;
     if (isConnected) lastConnected = now;
     if (isConnected != source.connected()) source.connected = isConnected;
     if (now > lastPTZUpdate + 1) {
@@ -222,7 +223,8 @@ void NDIReceiveSource::Reception::look(NDIReceiveSource& source) {
     source.tellFailure(*this, QStringLiteral("There is no connection to it."), true);
     second.reset();
     receiver.reset();
-    picture.reset();
+    isConnected = false;
+    shownTo = 0; // what still stands there when it is back tells that all is well
     source.setReceiver(nullptr);
 }
 
@@ -252,10 +254,11 @@ void NDIReceiveSource::Reception::takeSecond(NDIReceiveSource& source) {
 
 void NDIReceiveSource::Reception::show(NDIReceiveSource& source) {
     shownTo = source.present(source.video_).turn;
-    if (picture)
-        source.deliver(source.video_, [&source, buffer = picture](auto& delegate) {
-            delegate.sourceDidOutputVideoSampleBuffer(source, buffer);
-        });
+    if (!picture) return;
+    failureToldTo = 0; // the picture ends it
+    source.deliver(source.video_, [&source, buffer = picture](auto& delegate) {
+        delegate.sourceDidOutputVideoSampleBuffer(source, buffer);
+    });
 }
 
 void NDIReceiveSource::Reception::take(NDIReceiveSource& source, const NDIFrame& frame) {

@@ -155,6 +155,8 @@ TEST_P(NDI, AStandingPictureIsNoFailureButAPulledCableIsOne) {
     runtime->isPulled = true;
     EXPECT_TRUE(eventually([&] { return heard->failures == 1; }));
     EXPECT_EQ(heard->video.size(), 2) << "each slide once";
+    runtime->isPulled = false;
+    EXPECT_TRUE(eventually([&] { return heard->video.size() == 3; })) << "the failure is over";
 }
 
 // It is not sent again for a source that goes off air and comes back.
