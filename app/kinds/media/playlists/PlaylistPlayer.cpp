@@ -113,6 +113,8 @@ void PlaylistPlayer::movePlayheadTo(const Item& item) {
 
 // The preview runs through the list without moving the mark.
 void PlaylistPlayer::updateCurrentItem(const Item& item) {
+    // One that was removed while it played has its place only until another one is current.
+    if (item != currentItem_ && !source_.playlist().contains(currentItem_)) order_.removeOne(currentItem_);
     currentItem_ = item;
     const Item chosen = mode_ == Mode::Preview ? storedItem_ : currentItem_;
     const Item marked = chosen ? chosen : source_.playlist().value(0);

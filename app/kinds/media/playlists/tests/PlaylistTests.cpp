@@ -375,6 +375,17 @@ TEST_F(Playlist, AnItemThatIsRemovedOnAirPlaysToItsEndAndTheNextOneFollows) {
     EXPECT_THAT(seen, ElementsAre(16, 64));
 }
 
+TEST_F(Playlist, AnItemThatIsRemovedOnAirIsNotPlayedAgainAfterAnEarlierOne) {
+    add({film(16), second(), film(64)});
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(playsUntil([&] { return !seen.isEmpty() && seen.last() == 48; }));
+    source->removeItemsAtIndexes({1});
+    source->movePlayheadToIndex(0);
+    ASSERT_TRUE(playsUntil([&] { return seen.last() == 16; }));
+    ASSERT_TRUE(playsToTheEnd());
+    EXPECT_THAT(seen, ElementsAre(16, 48, 16, 64));
+}
+
 TEST_F(Playlist, WhenItsListIsClearedOnAirItEndsWithTheItemThatPlays) {
     add({film(16), second()});
     source->loopActive = true;
