@@ -10,6 +10,7 @@
 #include "platform/threads/MainTurn.h"
 #include "platform/ui/Actions.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/AlertForEscape.h"
 #include "platform/ui/Popover.h"
 #include "platform/ui/ToolTips.h"
 #include "platform/ui/WindowController.h"
@@ -124,18 +125,6 @@ void leaveMenuBar(const QWidget* holderBefore) {
     QCoreApplication::sendEvent(bar, &escape);
 }
 
-// An alert that stands by itself leaves the keyboard to the window below, where Escape closes the newest.
-void closeAlertInFront(QKeyEvent& escape) {
-    const auto windows = QGuiApplication::topLevelWindows();
-    for (auto each = windows.rbegin(); each != windows.rend(); ++each) {
-        QWidget* alert = (*each)->isVisible() ? QWidget::find((*each)->winId()) : nullptr;
-        if (alert && alert->objectName() == "alert" && !alert->isModal()) {
-            QApplication::sendEvent(alert, &escape);
-            return;
-        }
-    }
-}
-
 // The key as menus and layers get it, marked when it is held down. The display sends such a key as releases and presses
 // of the same moment, and the toolkit marks only those that it finds together.
 struct HeldKeys {
@@ -243,8 +232,8 @@ bool HYApplication::carry(QKeyEvent& key, QWindow* window) {
         keyHandler_(marked, route);
     if (kind == KeyWindow::OfShow && endsTyping(key.keyCombination(), holder) && focused && focused->hasFocus())
         endTyping(focused);
-    else if (key.key() == Qt::Key_Escape && !key.isAccepted())
-        closeAlertInFront(key);
+    else if (QWidget* alert = key.key() == Qt::Key_Escape && !key.isAccepted() ? alertForEscape() : nullptr)
+        QApplication::sendEvent(alert, &key);
     return true;
 }
 

@@ -1,10 +1,12 @@
 #include "platform/ui/Alert.h"
 
 #include "platform/threads/Log.h"
+#include "platform/ui/AlertForEscape.h"
 #include "platform/ui/Button.h"
 #include "platform/ui/Images.h"
 #include "platform/ui/Labels.h"
 #include "platform/ui/LaterAnswers.h"
+#include "platform/ui/pictures/PictureWindow.h"
 #include "platform/ui/windows/OperatorsWindow.h"
 #include "platform/ui/windows/Stacking.h"
 
@@ -18,10 +20,13 @@
 #include <QScreen>
 #include <QScrollArea>
 #include <QStyle>
+#include <QWindow>
 
 namespace vela {
 
 namespace {
+
+constexpr char closesByEscape[] = "velaClosesByEscape";
 
 Alert::Answerer& answerer() {
     static Alert::Answerer answerer;
@@ -64,6 +69,7 @@ public:
         setWindowTitle(below ? below->windowTitle() : QApplication::applicationDisplayName());
         if (below) connect(below, &QWidget::windowTitleChanged, this, &QWidget::setWindowTitle);
         setObjectName("alert");
+        setProperty(closesByEscape, cancel_ >= 0);
         auto* icon = new QLabel;
         icon->setPixmap((alert.icon.isNull() ? styleIcon(alert.style) : alert.icon).pixmap(48, 48));
         auto* message = new QLabel(breakable(alert.messageText));
@@ -255,6 +261,22 @@ void Alert::withdraw(const QPointer<QWidget>& shown) {
     shown->disconnect();
     shown->hide();
     shown->deleteLater();
+}
+
+// Desktops hide a window with the one that it belongs to.
+static bool isMinimized(const QWindow* window) {
+    return window && (window->windowStates() & Qt::WindowMinimized || isMinimized(window->transientParent()));
+}
+
+QWidget* alertForEscape() {
+    const auto windows = QGuiApplication::topLevelWindows();
+    for (auto each = windows.rbegin(); each != windows.rend(); ++each) {
+        QWidget* window = (*each)->isVisible() && !isMinimized(*each) ? QWidget::find((*each)->winId()) : nullptr;
+        const bool isMeant = window && !window->isModal() && window->property(closesByEscape).toBool();
+        // One below a picture can't be seen, and who has only that screen must get out.
+        if (isMeant && !PictureWindow::isCovered(screenOf(window))) return window;
+    }
+    return nullptr;
 }
 
 Alert::Answerer Alert::setAnswerer(Answerer newAnswerer) {

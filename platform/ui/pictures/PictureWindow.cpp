@@ -1,5 +1,6 @@
 #include "platform/ui/pictures/PictureWindow.h"
 
+#include "platform/ui/AlertForEscape.h"
 #include "platform/ui/WindowController.h"
 #include "platform/ui/pictures/PictureOverlay.h"
 #include "platform/ui/pictures/PicturePresenter.h"
@@ -145,14 +146,9 @@ void PictureWindow::paintEvent(QPaintEvent*) {
 }
 
 // The keyboard may have come here unasked, as when the operator's window is minimised. An alert that can be seen is
-// what Escape is meant for, and goes first; the key may still be down then. One below a picture can't be seen: who has
-// only that screen must get out.
+// what Escape is meant for, and goes first; the key may still be down then.
 void PictureWindow::keyPressEvent(QKeyEvent* event) {
-    const auto isOpenAlert = [](const QWidget* each) {
-        return each->objectName() == "alert" && each->isVisible() && !each->isModal() && !isCovered(screenOf(each));
-    };
-    if (event->key() != Qt::Key_Escape || event->isAutoRepeat() || !onDismiss ||
-        std::ranges::any_of(QApplication::topLevelWidgets(), isOpenAlert))
+    if (event->key() != Qt::Key_Escape || event->isAutoRepeat() || !onDismiss || alertForEscape())
         return QWidget::keyPressEvent(event);
     onDismiss();
 }

@@ -6,6 +6,7 @@
 #include "platform/threads/HostClock.h"
 #include "platform/threads/MainThread.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/AlertForEscape.h"
 #include "platform/ui/Binding.h"
 #include "platform/ui/Cursors.h"
 #include "platform/ui/Desktop.h"
@@ -16,6 +17,7 @@
 #include "platform/ui/TextField.h"
 #include "platform/ui/ToolTips.h"
 #include "platform/ui/WindowController.h"
+#include "platform/ui/pictures/PictureWindow.h"
 #include "platform/ui/tests/Answers.h"
 #include "platform/ui/windows/Stacking.h"
 
@@ -336,6 +338,31 @@ TEST(Alert, LetsCoalescedCallsRun) {
     });
     Alert("Network lost", "").runModal();
     EXPECT_EQ(calls, 1);
+    setHasDisplay(false);
+}
+
+TEST(Alert, EscapeIsMeantForOneThatIsSeenAndClosesByIt) {
+    setHasDisplay(true);
+    QWidget desk;
+    desk.show();
+    const struct {
+        QStringList buttons;
+        bool isMinimized, isCovered, isMeant;
+    } cases[] = {{{"OK"}, false, false, true},
+                 {{"Keep", "Remove"}, false, false, false},
+                 {{"OK"}, false, true, false},
+                 {{"OK"}, true, false, false}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        Alert alert("Film is missing", "", each.buttons);
+        alert.holdsUp = false;
+        const QPointer<QWidget> shown = alert.beginSheet(&desk, [](int, bool) {});
+        const auto picture =
+            each.isCovered ? std::make_unique<PictureWindow>(QGuiApplication::primaryScreen()) : nullptr;
+        if (each.isMinimized) desk.showMinimized();
+        EXPECT_EQ(alertForEscape(), each.isMeant ? shown.data() : nullptr);
+        Alert::withdraw(shown);
+    }
     setHasDisplay(false);
 }
 
