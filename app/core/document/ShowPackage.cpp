@@ -36,6 +36,16 @@ Result<void> makeFolder(const QString& path) {
     return error ? posixError(error.value(), path) : Result<void>();
 }
 
+// For a file of a package that others see. They may have moved it away just now: then it is not made anew.
+Result<void> makeFoldersInPackage(const QString& package, const QString& file) {
+    for (qsizetype end = file.indexOf('/'); end >= 0; end = file.indexOf('/', end + 1)) {
+        const QString folder = package + '/' + file.left(end);
+        if (::mkdir(QFile::encodeName(folder).constData(), 0777) != 0 && errno != EEXIST)
+            return posixError(errno, folder);
+    }
+    return {};
+}
+
 // Into a package that nobody sees yet: `replaceItem` brings it to the disk, all at once.
 Result<void> writeNew(const QString& path, const QByteArray& data) {
     FileDescriptor file(::open(QFile::encodeName(path).constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
@@ -235,9 +245,8 @@ Result<void> ShowPackage::takeOver(const ShowPackage& fresh) const {
     names.removeOne(document);
     names.append(document);
     for (const QString& name : std::as_const(names)) {
-        const QString path = path_ + '/' + name;
-        TRY(makeFolder(QFileInfo(path).path()));
-        TRY(replaceItem(path, fresh.path() + '/' + name));
+        TRY(makeFoldersInPackage(path_, name));
+        TRY(replaceItem(path_ + '/' + name, fresh.path() + '/' + name));
     }
     for (const QString& name : filesIn(*this))
         if (!name.startsWith(media) && !names.contains(name)) (void)removeItem(path_ + '/' + name);

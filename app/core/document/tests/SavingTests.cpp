@@ -53,6 +53,9 @@ extern "C" int mkdir(const char* path, mode_t mode) noexcept {
     return -1;
 }
 
+static QString movedFrom, movedTo; // as soon as something in there was written
+static std::atomic<bool> isToMove = false;
+
 // As on a disk that takes its time to write out a film that is copied into a show, or can't.
 extern "C" int fsync(int file) {
     static const auto flush = reinterpret_cast<decltype(&fsync)>(dlsym(RTLD_NEXT, "fsync"));
@@ -60,6 +63,8 @@ extern "C" int fsync(int file) {
         for (isFlushing = true; !mayFlush;) std::this_thread::sleep_for(std::chrono::milliseconds(5));
         if (!canFlush.exchange(true)) return errno = EIO, -1;
     }
+    if (isToMove && openFilePath(file).startsWith(movedFrom) && isToMove.exchange(false))
+        ::rename(QFile::encodeName(movedFrom).constData(), QFile::encodeName(movedTo).constData());
     return flush(file);
 }
 
@@ -658,6 +663,20 @@ TEST_F(Saving, AShowThatWasMovedAwayDoesNotComeBackWithNothingButItsFilm) {
     EXPECT_EQ(asked, QStringList("The document \"News\" could not be saved."));
     EXPECT_TRUE(saves(show));
     EXPECT_EQ(QDir(path + "/Files").entryList(QDir::Files).size(), 3);
+}
+
+TEST_F(Saving, AShowThatIsMovedWhileItsFilesAreExchangedIsSavedWhereItIs) {
+    storeNewsShow();
+    const auto show = open(path);
+    movedFrom = path;
+    movedTo = folder.filePath("Later.hyshow");
+    isToMove = true;
+    EXPECT_TRUE(saves(show));
+    ASSERT_FALSE(isToMove);
+    EXPECT_FALSE(QFileInfo::exists(path));
+    EXPECT_EQ(show->fileURL().toLocalFile(), movedTo);
+    show->close();
+    EXPECT_EQ(open(movedTo)->layers->layers().size(), 3);
 }
 
 // In the file manager, before the show has looked for its package again or after.
