@@ -70,13 +70,16 @@ bool DocumentColumns::hasRoomForSources(bool besideMultiview) const {
     return least <= splitView_->width();
 }
 
-// Else the outputs would not be within reach.
 void DocumentColumns::followWidth() {
     if (!splitView_->isVisible()) return;
-    if (!showsSources() || hasRoomForSources(showsMultiview())) {
-        if (sourcesMadeRoom_) updateColumns();
-        return;
-    }
+    const bool hasRoom = hasRoomForSources(showsMultiview());
+    if (hasRoom) areWantedAnyway_ = false;
+    if (showsSources() && !hasRoom && !areWantedAnyway_) return makeRoom();
+    if (sourcesMadeRoom_) updateColumns();
+}
+
+// Else the outputs would not be within reach.
+void DocumentColumns::makeRoom() {
     showsSources.set(false);
     sourcesMadeRoom_ = true;
 }
@@ -88,8 +91,9 @@ void DocumentColumns::updateColumns() {
     if (widths_.isEmpty() || !splitView_->isVisible()) return;
 
     const bool hasRoom = hasRoomForSources(showsMultiview());
-    if (showsSources() && showsMultiview() && !hasRoom) return followWidth();
-    if (showsSources()) sourcesMadeRoom_ = false; // also where the user wants them all the same
+    if (showsSources() && showsMultiview() && !hasRoom) return makeRoom();
+    areWantedAnyway_ = showsSources() && !hasRoom;
+    if (showsSources()) sourcesMadeRoom_ = false;
     if (hasRoom && std::exchange(sourcesMadeRoom_, false)) return showsSources.set(true);
     QList<int> sizes = widths_;
     int room = splitView_->width();

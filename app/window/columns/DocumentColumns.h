@@ -31,12 +31,14 @@ protected:
 private:
     void updateColumns();
     void followWidth();
+    void makeRoom();
     void dividerDidMove();
 
     const Controllers controllers_;
     SplitView* splitView_ = nullptr;
     bool sourcesMadeRoom_ = false;
-    QList<int> widths_; // also of columns that are closed; empty until the window's width is known
+    bool areWantedAnyway_ = false; // the sources, which the user has opened where there is too little room
+    QList<int> widths_;            // also of columns that are closed; empty until the window's width is known
 };
 
 } // namespace vela

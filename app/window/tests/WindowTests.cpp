@@ -180,7 +180,13 @@ TEST_F(ShowWindow, HasSourcesOrMultiviewWhenItIsNarrow) {
     EXPECT_TRUE(spinUntil([&] { return !columns->showsSources(); })) << "the outputs would not be within reach";
     choose("toggleSourceRepository:");
     EXPECT_TRUE(columns->showsSources()) << "the user wants them all the same";
-    window().window()->resize(1110, 900);
+    for (const QSize size : {QSize(1100, 850), QSize(1110, 850)}) {
+        window().window()->resize(size);
+        EXPECT_FALSE(spinUntil([&] { return !columns->showsSources(); }, 500)) << "and goes on wanting them";
+    }
+    window().window()->resize(1280, 900);
+    ASSERT_TRUE(spinUntil([&] { return columns->hasRoomForSources(false); }));
+    window().window()->resize(1100, 900);
     EXPECT_TRUE(spinUntil([&] { return !columns->showsSources(); }));
     window().window()->resize(1280, 900);
     EXPECT_TRUE(spinUntil([&] { return columns->showsSources(); }));
