@@ -32,7 +32,9 @@ public:
     void activate() override {
         if (hasDisplay()) {
             refused_ = NotificationCenter::shared().observe(this, ReachWasRefused, show().get(), [this](Notification&) {
-                if (!ChangesFromElsewhere::areHere()) showWindows(); // else nobody here has asked for it
+                if (ChangesFromElsewhere::areHere()) return; // nobody here has asked for it
+                answered_.clear();
+                showWindows();
             });
             return;
         }
@@ -46,12 +48,13 @@ public:
         Queue::main().async([self = refOf(this)] { self->ask(); }); // when the show's window is there
     }
 
+    void takeOver(ShowAttachment& before) override { answered_ = static_cast<ReachQuestion&>(before).answered_; }
+
 private:
-    // But for what the user has just answered.
-    void ask(const QList<Reach>& answered = {}) {
+    void ask() {
         const auto owner = show();
         QList<Reach> reaches = owner && !owner->documentIsClosing() ? Reach::heldBackIn(*owner) : QList<Reach>();
-        reaches.removeIf([&](const Reach& each) { return answered.contains(each); });
+        reaches.removeIf([&](const Reach& each) { return answered_.contains(each); });
         if (reaches.isEmpty() || std::exchange(isAsking_, true)) return;
         Alert alert(
             QStringLiteral("May \"%1\" do this?").arg(owner->displayName()),
@@ -62,10 +65,11 @@ private:
         alert.accessoryView = listOf(reaches);
         const auto windows = owner->attachment<DocumentWindows>();
         const auto controller = windows ? windows->windowController : nullptr;
-        const auto take = [self = refOf(this), answered, reaches](int answer, bool) {
+        const auto take = [self = refOf(this), reaches](int answer, bool) {
             self->isAsking_ = false;
             if (answer == Alert::SecondButton) Reach::allow(reaches);
-            self->ask(answered + reaches); // more may have come meanwhile, such as a drawing from a slow disk
+            self->answered_ += reaches;
+            self->ask(); // more may have come meanwhile, such as a drawing from a slow disk
         };
         alert.beginSheet(controller ? controller->window() : nullptr, take);
     }
@@ -80,6 +84,7 @@ private:
         return list;
     }
 
+    QList<Reach> answered_; // until the user starts something that is held back
     bool isAsking_ = false;
     Token refused_;
 };

@@ -242,6 +242,32 @@ TEST_F(ShowWindow, AsksWhatItsShowMayReachWhenSomebodyHereStartsThat) {
     EXPECT_EQ(asked.size(), 1);
 }
 
+TEST_F(ShowWindow, AsksOnceWhatItsShowMayReachHoweverOftenItIsShownOrReverted) {
+    storeNewsShow();
+    const Reach lamp{"Call from a layer", "http://192.0.2.1/refused"};
+    reopen();
+    lamp.wasRead(show);
+    answers = {"Don't Allow"};
+    endTurn();
+    hearAnswers();
+    ASSERT_EQ(asked.size(), 1);
+    show->showWindows(); // as the menu "Window" does
+    endTurn();
+    Ref<HYDocument> reverted;
+    controller.revertDocument(show, [&](const Ref<HYDocument>& fresh, bool, const Error&) {
+        lamp.wasRead(fresh);
+        reverted = fresh;
+    });
+    ASSERT_TRUE(spinUntil([&] { return reverted != nullptr; }, 30000));
+    show = reverted;
+    endTurn();
+    EXPECT_EQ(asked.size(), 1);
+    answers = {"Don't Allow"};
+    NotificationCenter::shared().post(ReachWasRefused, show.get());
+    endTurn();
+    EXPECT_EQ(asked.size(), 2) << "somebody has just started it";
+}
+
 TEST_F(ShowWindow, GivesAllItsPanelsTheNewName) {
     show = blank();
     const std::initializer_list<Ref<HYPreviewPanelController>> panels{
