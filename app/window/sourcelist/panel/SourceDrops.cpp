@@ -229,9 +229,16 @@ bool SourceDrops::acceptSourceReorderDrop(const QMimeData& data, const DropPlace
 }
 
 bool SourceDrops::acceptSourceCopyDrop(const QMimeData& data, const DropPlace& place) const {
+    const DocumentSources sources(*show_);
+    const QVariantList dragged = sources.withFilesApart(dragValues(data, HYSourcePasteboardType)).toList();
+    const auto isHere = [&](const QVariant& stored) {
+        const QVariantMap copy = stored.toMap();
+        const auto own = show_->sourceRepository->sourceForIdentifier(copy.value(HYSourceIdentifierKey).toString());
+        return own && (own->isApplicationProvided() || own->isEquivalentToDictionaryRepresentation(copy));
+    };
+    if (std::ranges::all_of(dragged, isHere)) return acceptSourceReorderDrop(data, place);
     QStringList identifiers;
-    for (const auto& source :
-         DocumentSources(*show_).addSourcesFromPropertyList(dragValues(data, HYSourcePasteboardType)).sources)
+    for (const auto& source : sources.addSourcesFromPropertyList(dragged).sources)
         identifiers.append(source->identifier());
     if (const auto group = groupAt(place); group && !identifiers.isEmpty())
         moveSources(identifiers, group, std::max(place.index, 0));

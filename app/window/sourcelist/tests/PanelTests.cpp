@@ -7,6 +7,7 @@
 #include "app/core/sources/repository/DocumentSources.h"
 #include "app/core/sources/templates/HYSourceTemplatesRepository.h"
 #include "app/window/sourcelist/adding/HYAddMediaLargeFiles.h"
+#include "app/window/sourcelist/panel/SourceDrops.h"
 #include "platform/ui/Button.h"
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/PopUpButton.h"
@@ -239,6 +240,31 @@ TEST_F(Drops, LandWhereTheyWereShown) {
             EXPECT_EQ(lastStep(), each.step);
             undo->undo();
         }
+        EXPECT_EQ(outline(), "Video(a b c) Audio(d)");
+        EXPECT_EQ(lastStep(), "nothing");
+    }
+}
+
+TEST_F(Drops, FromAnotherShowOnlyWhatIsNewIsCreated) {
+    fill();
+    find("b")->isApplicationProvided = true;
+    OutlineView other;
+    const auto dragged = [](const QString& name) {
+        return DragItem{{HYSourcePasteboardType, stored(name, {{"level", 0}})}};
+    };
+    const struct {
+        QString name;
+        const char *outline, *step;
+    } cases[] = {{"c", "Video(c a b) Audio(d)", "Move Source"},
+                 {"b", "Video(b a c) Audio(d)", "Move Source"},
+                 {"e", "Video(e a b c) Audio(d)", "Create Source"}};
+    for (const auto& each : cases) {
+        const std::unique_ptr<QMimeData> data(makeDragData({dragged(each.name)}));
+        const DragInfo info{.data = data.get(), .source = &other};
+        EXPECT_TRUE(SourceDrops(show, *list).acceptDrop(info, {item("Video"), 0}));
+        EXPECT_EQ(outline(), each.outline);
+        EXPECT_EQ(lastStep(), each.step);
+        undo->undo();
         EXPECT_EQ(outline(), "Video(a b c) Audio(d)");
         EXPECT_EQ(lastStep(), "nothing");
     }
