@@ -85,6 +85,9 @@ TEST_F(Menus, TheWindowMenuListsTheOpenShows) {
     evening->fileURL = QUrl::fromLocalFile("/Evening.hyshow");
     for (const auto& show : {morning, evening}) controller.addDocument(show);
     EXPECT_EQ(listed(), QStringList({"Morning & Noon", "✓ Evening"}));
+    morning->fileURL = QUrl::fromLocalFile("/Monday/Evening.hyshow");
+    EXPECT_EQ(listed(), QStringList({"Evening — /Monday/Evening.hyshow", "✓ Evening — /Evening.hyshow"}));
+    morning->fileURL = QUrl::fromLocalFile("/Morning & Noon.hyshow");
     evening->close();
     EXPECT_EQ(listed(), QStringList("✓ Morning & Noon"));
     morning->close();
