@@ -2,6 +2,7 @@
 
 #include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
+#include "app/core/outputs/HYOutputDestinationError.h"
 #include "app/core/outputs/dispatch/OpenWriter.h"
 #include "app/core/rendering/NMFrameConverter.h"
 #include "app/core/rendering/NMVideoFrame.h"
@@ -146,7 +147,12 @@ void HYImageWriterOutputDestination::videoProviderProvidesVideoFrame(HYVideoProv
 }
 
 void HYImageWriterOutputDestination::write(const RenderedFrameRef& frame, Image& image) const {
-    if (!frame || !frame->pixelBuffer) return;
+    if (!frame || !frame->pixelBuffer) {
+        image.error = Error::describing(HYOutputDestinationError::domain, HYOutputDestinationError::NotAvailable,
+                                        videoProvider()->displayName() + " gives no picture",
+                                        "Choose another one, or try again when it has a picture.");
+        return;
+    }
     const auto own = imageWriterSettings();
     const auto named = [&](const QDateTime& moment) {
         return own->filenameTokenizer.detokenizeFilename(own->recordFilename(), moment);
@@ -179,6 +185,11 @@ void HYImageWriterOutputDestination::account(const Image& image) {
         lastImageURL = image.url;
     }
     if (image.run != run_) return;
+    const bool wasDropped = image.url.isEmpty() && !image.error;
+    if (image.endsRun && wasDropped && schedule_) { // an earlier run still writes its last one: a later frame will do
+        std::lock_guard lock(mutex_);
+        return void(schedule_.emplace());
+    }
     droppedFileCount = droppedFileCount() + image.dropped + (image.error ? 1 : 0);
     if (!image.url.isEmpty()) {
         if (std::exchange(isFailing_, false)) clearNeedsUserIntervention();

@@ -14,6 +14,7 @@
 
 #include <QProcess>
 #include <csignal>
+#include <future>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -567,6 +568,42 @@ TEST_F(Images, ASingleShotWritesOneImageAndStopsByItself) {
     ASSERT_EQ(image.size(), QSize(320, 180));
     EXPECT_EQ(image.pixelColor(160, 90), QColor(Qt::blue));
     EXPECT_EQ(output->writtenSize(), QFileInfo(told.toLocalFile()).size());
+}
+
+TEST_F(Images, ASingleOneWaitsForTheOneBeforeAndTellsWhenThereIsNone) {
+    const auto output = addImages("%millisecond.%extension");
+    const auto provider = output->videoProvider();
+    provider->selectVideoSourceWithIdentifier("missing"); // all frames come from here
+    const auto start = [&] {
+        output->start();
+        ASSERT_TRUE(eventually([&] { return provider->isActivated(); }));
+    };
+    const auto picture = std::make_shared<const HYRenderedVideoFrame>(PixelBuffer::create({8, 8}), 0, 0,
+                                                                      MediaTime::zero(), MediaTime::zero());
+    std::promise<void> disk;
+    start();
+    output->videoProviderProvidesVideoFrame(*provider, [picture, answer = disk.get_future().share()] {
+        answer.wait();
+        return picture;
+    });
+    output->stop();
+    start();
+    const auto give = [&] { output->videoProviderProvidesVideoFrame(*provider, [&] { return picture; }); };
+    give();
+    endTurn();
+    EXPECT_TRUE(output->isLive());
+    disk.set_value();
+    ASSERT_TRUE(eventually([&] {
+        give();
+        return !output->isLive();
+    }));
+    EXPECT_EQ(output->writtenFileCount(), 1);
+    EXPECT_EQ(output->droppedFileCount(), 0);
+
+    start();
+    output->videoProviderProvidesVideoFrame(*provider, [] { return nullptr; });
+    ASSERT_TRUE(eventually([&] { return !output->isLive(); }));
+    EXPECT_NE(issueOf(output).find("gives no picture"), std::string::npos) << issueOf(output);
 }
 
 TEST_F(Images, ThoseThatCannotBeWrittenAreToldAndNotCounted) {
