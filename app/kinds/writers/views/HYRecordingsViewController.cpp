@@ -191,7 +191,7 @@ void HYRecordingsViewController::showPreview() {
     }
     previewWindow_->window()->setWindowTitle(QFileInfo(path).fileName());
     previewWindow_->window()->show();
-    preview_->show(path);
+    preview_->show(pathsOf(selectedURL()));
 }
 
 void HYRecordingsViewController::hidePreview() {

@@ -72,8 +72,13 @@ bool RecordingPreview::isPlaying() const {
     return player_ && player_->rate() > 0;
 }
 
-void RecordingPreview::show(const QString& path) {
-    if (path == path_) return;
+void RecordingPreview::show(const QStringList& files) {
+    if (files == files_) return;
+    files_ = files;
+    play(files.value(0));
+}
+
+void RecordingPreview::play(const QString& path) {
     path_ = path;
     timeObserver_.reset();
     stateObserver_.reset();
@@ -88,12 +93,14 @@ void RecordingPreview::show(const QString& path) {
     readDuration();
     player_ = make<PreviewPlayer>(path);
     audio_->setPlayer(player_);
-    player_->setEndHandler([this] { isAtEnd_ = true; });
+    player_->setEndHandler([this] { didEnd(); });
     timeObserver_ = player_->addPeriodicTimeObserver(0.1, [this](const MediaTime& time) {
         if (!position_->isSliderDown()) position_->setValue(int(time.seconds() * stepsPerSecond));
     });
-    stateObserver_ = player_->rate.observe(
-        this, [this](double rate) { playButton_->setIcon(imageNamed(rate > 0 ? "TransportPause" : "TransportPlay")); });
+    stateObserver_ = player_->rate.observe(this, [this](double rate) {
+        playButton_->setIcon(imageNamed(rate > 0 ? "TransportPause" : "TransportPlay"));
+        if (player_->error()) didEnd(); // as of a file on a disk that was pulled out
+    });
     const auto isWaiting = std::make_shared<std::atomic<bool>>(); // a picture for a main thread that is busy
     player_->setVideoHandler([weak = weakOf(this), path, isWaiting](const SampleBufferRef& sample) {
         if (!sample->image || isWaiting->exchange(true)) return;
@@ -105,10 +112,19 @@ void RecordingPreview::show(const QString& path) {
     player_->play();
 }
 
+void RecordingPreview::didEnd() {
+    const QString next = files_.value(files_.indexOf(path_) + 1);
+    isAtEnd_ = next.isEmpty();
+    if (isAtEnd_) return;
+    Queue::main().async([weak = weakOf(this), ended = player_, next] { // which is still telling of its end
+        if (const auto self = weak.lock(); self && self->player_ == ended) self->play(next);
+    });
+}
+
 void RecordingPreview::playOrPause() {
     if (!player_) return;
     if (isPlaying()) return player_->pause();
-    if (std::exchange(isAtEnd_, false)) player_->seek(MediaTime::zero());
+    if (isAtEnd_) return play(files_.first());
     player_->play();
 }
 

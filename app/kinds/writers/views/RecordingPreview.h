@@ -14,8 +14,8 @@ class RecordingPreview : public ViewController {
 public:
     RecordingPreview();
     ~RecordingPreview() override;
-    // Plays it from its beginning. An empty path ends that.
-    void show(const QString& path);
+    // Plays its files from the beginning, one after the other. An empty list ends that.
+    void show(const QStringList& files);
     const QString& path() const { return path_; }
     bool isPlaying() const;
 
@@ -25,12 +25,15 @@ protected:
 
 private:
     class Picture;
+    void play(const QString& path);
+    void didEnd();
     void playOrPause();
     void readDuration();
 
     const std::shared_ptr<StoredPreviewAudio> monitorSettings_ = std::make_shared<StoredPreviewAudio>();
     const Ref<HYPreviewAudioViewController> audio_;
-    QString path_;
+    QStringList files_;
+    QString path_;              // of the one that plays
     Ref<PreviewPlayer> player_; // null without a path
     Picture* picture_ = nullptr;
     Button* playButton_ = nullptr;

@@ -8,6 +8,7 @@
 #include "app/kinds/streaming/HYStreamWriterOutputDestination.h"
 #include "app/kinds/writers/recording/HYRecordingManager.h"
 #include "app/kinds/writers/views/HYRecordingsViewController.h"
+#include "app/kinds/writers/views/RecordingPreview.h"
 #include "app/window/mixer/AudioProviderChooser.h"
 #include "app/window/mixer/HYAudioControl.h"
 #include "app/window/mixer/HYAudioMixConfigurationManagerWindowController.h"
@@ -319,6 +320,16 @@ TEST_F(OutputList, RecordingShowsItsStatusAndJoinsTheRecentOnes) {
     rows->show();
     EXPECT_TRUE(eventually([&] { return find<QLabel>("facts", rows)->text().contains("00:00"); }));
     picture("recent", rows);
+
+    const QTemporaryDir elsewhere; // where the recording might have gone on
+    const QString file = recent.arrangedObjects().first().toLocalFile(), further = elsewhere.filePath("Take 2.mov");
+    ASSERT_TRUE(copyItem(file, further));
+    const auto preview = make<RecordingPreview>();
+    preview->show({elsewhere.filePath("pulled out.mov"), file, further});
+    EXPECT_TRUE(eventually([&] { return preview->path() == file; }));
+    EXPECT_TRUE(eventually([&] { return preview->path() == further && !preview->isPlaying(); }));
+    preview->show({});
+
     rows->selectRows({0});
     QTest::keyClick(rows, Qt::Key_Delete, Qt::ControlModifier);
     hearAnswers();
