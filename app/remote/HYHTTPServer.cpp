@@ -55,6 +55,7 @@ HttpServerAnswer refusal(int status) {
 }
 
 void handle(const HttpServerRequest& request, const HttpResponder& responder) {
+    HYHTTPSecurityProvider::shared().waitUntilRead();
     routeRemoteRequest({request, responder});
 }
 

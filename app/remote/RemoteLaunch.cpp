@@ -49,6 +49,15 @@ void followLink(const QUrl& url) {
     });
 }
 
+// Whether there is a password may not be known yet. The links keep their order.
+void followLinkWhenItIsKnown(const QUrl& url) {
+    static const auto& waiting = *new Queue(QStringLiteral("Links to remote control"));
+    waiting.async([url, &security = HYHTTPSecurityProvider::shared()] {
+        security.waitUntilRead();
+        Queue::main().async([url] { followLink(url); });
+    });
+}
+
 void launch() {
     HYHTTPServer::shared();
     static const auto* token [[maybe_unused]] = new Token(NotificationCenter::shared().observe(
@@ -61,7 +70,7 @@ void quit() {
 }
 
 const bool provided = LaunchSteps::provide("HTTPServer", launch) && LaunchSteps::provide("CloseDocuments", quit) &&
-                      addURLOpener("api", followLink);
+                      addURLOpener("api", followLinkWhenItIsKnown);
 
 } // namespace
 

@@ -1,6 +1,5 @@
 #include "app/remote/server/RemoteRoute.h"
 
-#include "app/remote/HYHTTPSecurityProvider.h"
 #include "app/remote/api/ApiRequest.h"
 #include "app/remote/server/AccessRules.h"
 #include "platform/data/Bundle.h"
@@ -74,7 +73,6 @@ bool addRemoteRoute(RemoteRoute route) {
 }
 
 void routeRemoteRequest(const RemoteExchange& exchange) {
-    HYHTTPSecurityProvider::shared().waitUntilRead();
     if (const auto answer = preflightAnswer(exchange.request)) return exchange.send(*answer);
     const auto wait = waitBeforeCheck(exchange.request);
     if (!wait) return exchange.sendError(apiError(429, "Too many wrong passwords. Try again later."));

@@ -3,11 +3,13 @@
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/base/uikit/controls/kit/Form.h"
 #include "app/core/document/HYDocument.h"
+#include "app/remote/HYHTTPSecurityProvider.h"
 #include "app/remote/HYHTTPServer.h"
 #include "app/remote/RemoteControlAlerts.h"
 #include "app/window/outputlist/OutputForm.h"
 #include "libs/networking/NMOnlineDefaults.h"
 #include "libs/qrcode/QRCode.h"
+#include "platform/threads/MainThread.h"
 #include "platform/ui/Button.h"
 #include "platform/ui/Views.h"
 
@@ -70,10 +72,13 @@ QWidget* HYRemoteControlAccessViewController::loadView() {
 
     Form form(this);
     FormRow& row = form.bindTo(server_).wide(codes).errorFrom("trouble");
-    for (const char* key : {"isRunning", "baseIP"})
-        row.follow(key, [weak = weakOf(this)](const QVariant&) {
-            if (const auto self = weak.lock()) self->showRemoteControlCode();
-        });
+    const auto update = [weak = weakOf(this)] {
+        if (const auto self = weak.lock()) self->showRemoteControlCode();
+    };
+    for (const char* key : {"isRunning", "baseIP"}) row.follow(key, [update](const QVariant&) { update(); });
+    // The place where it is kept may answer later.
+    passwordToken_ = HYHTTPSecurityProvider::shared().observe(
+        "password", New, [update](const Change&) { dispatch_async_to_main_if_needed(update); });
     form.help(helpButton("HYHTRemoteControls"));
     return form.view();
 }

@@ -29,6 +29,7 @@ private:
     const Weak<HYDocument> document_;
     const Ref<HYHTTPServer> server_;
     QLabel* otherAddresses_ = nullptr;
+    Token passwordToken_;
 };
 
 } // namespace vela

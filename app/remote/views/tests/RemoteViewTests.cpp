@@ -62,9 +62,14 @@ TEST_F(RemoteViews, TheCodeLeadsToTheShowByAddressWhileTheServerRuns) {
     access->view()->show();
     const QString address = QStringLiteral("http://%1:%2/#/documents/%3")
                                 .arg(server->baseIP(), QString::number(server->baseURL().port()), show->identifier());
-    const QImage wanted = PixelBuffer::image(qrCode(address, QRCorrection::Medium));
-    const QImage shown = access->qrCodeRemoteControlImageView->pixmap().toImage();
-    EXPECT_EQ(shown.scaled(wanted.size()).convertToFormat(wanted.format()), wanted);
+    const auto leadsTo = [&](const QString& wantedAddress) {
+        const QImage wanted = PixelBuffer::image(qrCode(wantedAddress, QRCorrection::Medium));
+        const QImage shown = access->qrCodeRemoteControlImageView->pixmap().toImage();
+        return shown.scaled(wanted.size()).convertToFormat(wanted.format()) == wanted;
+    };
+    EXPECT_TRUE(leadsTo(address));
+    HYHTTPSecurityProvider::shared().password = "late"; // as when it is read a moment later
+    EXPECT_TRUE(spinUntil([&] { return leadsTo(address + "?pw=late"); }));
     server->setEnabled(false);
     EXPECT_TRUE(access->qrCodeRemoteControlImageView->pixmap().isNull());
 }
