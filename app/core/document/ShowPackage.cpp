@@ -9,6 +9,7 @@
 #include "platform/data/Bundle.h"
 #include "platform/data/FileDescriptor.h"
 #include "platform/data/Files.h"
+#include "platform/data/OpenFilePath.h"
 #include "platform/data/PropertyList.h"
 #include "platform/object/Try.h"
 #include "platform/threads/Log.h"
@@ -228,6 +229,12 @@ Result<void> ShowPackage::giveWayTo(const ShowPackage& fresh) const {
 
 // Until the document is exchanged the old show is whole, and from then on the new one.
 Result<void> ShowPackage::takeOver(const ShowPackage& fresh) const {
+    // Whoever moves it away meanwhile may put another show there, which is not touched.
+    const FileDescriptor folder(::open(QFile::encodeName(path_).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    const auto isHere = [&folder, place = openFilePath(folder)] {
+        const QString now = openFilePath(folder);
+        return now.isEmpty() || now == place; // some shares don't tell
+    };
     const QString media = QFileInfo(mediaFolderInPackage(path_)).fileName() + '/';
     const auto filesIn = [](const ShowPackage& package) {
         QStringList names;
@@ -238,18 +245,19 @@ Result<void> ShowPackage::takeOver(const ShowPackage& fresh) const {
         return names;
     };
     // Nothing is written or removed elsewhere, wherever the folders of the package lead.
-    for (const QFileInfo& folder : QDir(path_).entryInfoList(QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot))
-        if (folder.isSymLink()) (void)removeItem(folder.filePath());
+    for (const QFileInfo& inner : QDir(path_).entryInfoList(QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot))
+        if (inner.isSymLink()) (void)removeItem(inner.filePath());
     const QString document = QFileInfo(documentPath()).fileName();
     QStringList names = filesIn(fresh);
     names.removeOne(document);
     names.append(document);
     for (const QString& name : std::as_const(names)) {
+        if (!isHere()) return posixError(ENOENT, path_);
         TRY(makeFoldersInPackage(path_, name));
         TRY(replaceItem(path_ + '/' + name, fresh.path() + '/' + name));
     }
     for (const QString& name : filesIn(*this))
-        if (!name.startsWith(media) && !names.contains(name)) (void)removeItem(path_ + '/' + name);
+        if (!name.startsWith(media) && !names.contains(name) && isHere()) (void)removeItem(path_ + '/' + name);
     removeAbandonedParts(path_);
     return {};
 }

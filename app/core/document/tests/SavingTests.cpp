@@ -53,7 +53,7 @@ extern "C" int mkdir(const char* path, mode_t mode) noexcept {
     return -1;
 }
 
-static QString movedFrom, movedTo; // as soon as something in there was written
+static QString movedFrom, movedTo, movedThere; // as soon as something in there was written
 static std::atomic<bool> isToMove = false;
 
 // As on a disk that takes its time to write out a film that is copied into a show, or can't.
@@ -63,8 +63,10 @@ extern "C" int fsync(int file) {
         for (isFlushing = true; !mayFlush;) std::this_thread::sleep_for(std::chrono::milliseconds(5));
         if (!canFlush.exchange(true)) return errno = EIO, -1;
     }
-    if (isToMove && openFilePath(file).startsWith(movedFrom) && isToMove.exchange(false))
+    if (isToMove && openFilePath(file).startsWith(movedFrom) && isToMove.exchange(false)) {
         ::rename(QFile::encodeName(movedFrom).constData(), QFile::encodeName(movedTo).constData());
+        ::rename(QFile::encodeName(movedThere).constData(), QFile::encodeName(movedFrom).constData());
+    }
     return flush(file);
 }
 
@@ -666,17 +668,29 @@ TEST_F(Saving, AShowThatWasMovedAwayDoesNotComeBackWithNothingButItsFilm) {
 }
 
 TEST_F(Saving, AShowThatIsMovedWhileItsFilesAreExchangedIsSavedWhereItIs) {
-    storeNewsShow();
-    const auto show = open(path);
     movedFrom = path;
     movedTo = folder.filePath("Later.hyshow");
-    isToMove = true;
-    EXPECT_TRUE(saves(show));
-    ASSERT_FALSE(isToMove);
-    EXPECT_FALSE(QFileInfo::exists(path));
-    EXPECT_EQ(show->fileURL().toLocalFile(), movedTo);
-    show->close();
-    EXPECT_EQ(open(movedTo)->layers->layers().size(), 3);
+    movedThere = folder.filePath("Other.hyshow");
+    for (const bool isReplaced : {false, true}) { // as by who keeps a copy of each day
+        SCOPED_TRACE(isReplaced);
+        storeNewsShow();
+        ASSERT_TRUE(!isReplaced || copyItem(path, movedThere));
+        const QByteArray other = ShowPackage(movedThere).fingerprint();
+        const auto show = open(path);
+        show->remoteDataStore = QVariantMap{{"words", "changed"}};
+        isToMove = true;
+        EXPECT_TRUE(saves(show));
+        ASSERT_FALSE(isToMove);
+        EXPECT_EQ(ShowPackage(path).fingerprint(), other);
+        EXPECT_EQ(QFileInfo::exists(path), isReplaced);
+        EXPECT_EQ(show->fileURL().toLocalFile(), movedTo);
+        show->close();
+        const auto saved = open(movedTo);
+        EXPECT_EQ(saved->layers->layers().size(), 3);
+        EXPECT_EQ(saved->remoteDataStore().value("words"), "changed");
+        saved->close();
+        ASSERT_TRUE(removeItem(movedTo));
+    }
 }
 
 // In the file manager, before the show has looked for its package again or after.
