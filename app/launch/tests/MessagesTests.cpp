@@ -98,7 +98,8 @@ TEST_F(Messages, ASuppressedErrorStaysAway) {
 }
 
 TEST_F(Messages, ProgressStaysWithinItsBoundsAndHoldsUpNobody) {
-    auto& progress = NMProgressController::sharedController();
+    const auto own = make<NMProgressController>();
+    auto& progress = *own;
     progress.beginProgress("Opening \"Evening Show\"", "Loading sources…", 98);
     progress.incrementProgressByValue(5);
     EXPECT_EQ(progress.progress(), 100);
