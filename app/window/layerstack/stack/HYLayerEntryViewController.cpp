@@ -141,7 +141,10 @@ void HYLayerEntryViewController::addVariantControls() {
     expandButton_ = addButton("DisclosureTriangleRight", "Show or hide the variants", 3,
                               [](Self& row) { row.layer->isExpanded = !row.layer->isExpanded(); });
     expandButton_->setAlternateImage(imageNamed("DisclosureTriangleDown"));
-    addSettingButton_ = addButton("Plus", "Add a variant", 25, [](Self& row) { row.layer->addSetting(); });
+    addSettingButton_ = addButton("Plus", "Add a variant", 25, [](Self& row) {
+        row.layer->addSetting();
+        row.tellDelegateWeWantSelection();
+    });
     previousSettingButton_ = addButton("Back", "Previous Variant", Background::nameLeft - 8, [](Self& row) {
         row.layer->settingsController->selectPrevious();
         row.tellDelegateWeWantSelection();
