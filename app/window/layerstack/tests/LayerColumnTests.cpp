@@ -232,6 +232,15 @@ TEST_F(LayerColumn, VariantsGoLiveMoveAndAreNeverAllDeleted) {
     EXPECT_FALSE(choose(row(layer)->newMenu(), "Delete Variant"));
 }
 
+TEST_F(LayerColumn, TheSettingsShowAVariantThatIsAddedInTheRowOfAnotherLayer) {
+    const Layer names = addLayer(2), camera = addLayer();
+    ASSERT_EQ(stack.selectedLayer(), camera);
+    for (auto* button : row(names)->view()->findChildren<Button*>())
+        if (button->toolTip() == "Add a variant") button->click();
+    ASSERT_EQ(names->settings().size(), 3);
+    EXPECT_EQ(stack.selectedSetting(), names->settings().last());
+}
+
 TEST_F(LayerColumn, SourcesMakeLayersBetweenRowsAndFillInputsOnThem) {
     const QString videoB = "hyIn_VideoSourceBImage";
     const Layer layer = addLayer(1, {{videoB, "image"}},
