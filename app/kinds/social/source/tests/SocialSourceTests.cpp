@@ -108,8 +108,7 @@ TEST_F(SocialSource, TheNumberOfViewersGoesOnAirAsSoonAsItsLayerIsAdded) {
     const QImage nothing = pictureAt(0);
     EXPECT_NE(pictureAt(2), nothing);
     source->service->start(nullptr);
-    pictureAt(3);
-    EXPECT_EQ(pictureAt(5), nothing) << "no number is better than an old one";
+    EXPECT_EQ(source->data(), QVariantMap()) << "no number is better than an old one";
 }
 
 TEST_F(SocialSource, BeginsAnewAfterARefusalUnlessAnotherTargetWasChosen) {
