@@ -48,19 +48,20 @@ void NDISourceBrowser::poll() {
         sourceFinder_ =
             runtime->makeFinder(options_.includeLocalSources, options_.groups.join(','), options_.extraIPs.join(','));
     if (!sourceFinder_) return;
-    auto gone = availableSources();
+    const auto known = availableSources();
+    auto gone = known;
+    QList<Ref<NDIReceiveSource>> added;
     for (const NDISourceRecord& record : sourceFinder_->currentSources()) {
         const auto isThatOne = [&](const Ref<NDIReceiveSource>& source) { return source->source() == record; };
         gone.removeIf(isThatOne);
-        if (std::ranges::any_of(availableSources(), isThatOne)) continue;
-        const auto source = make<NDIReceiveSource>(record);
-        sources_.append(source);
-        announce(source, true);
+        if (std::ranges::none_of(known + added, isThatOne)) added.append(make<NDIReceiveSource>(record));
     }
-    for (const auto& source : std::as_const(gone)) {
-        sources_.removeOne(source);
-        announce(source, false);
-    }
+    if (gone.isEmpty() && added.isEmpty()) return;
+    auto found = known + added;
+    found.removeIf([&](const auto& source) { return gone.contains(source); });
+    sources_ = found; // at once, as whoever hears of a camera's new address looks whether its old one has gone
+    for (const auto& source : std::as_const(added)) announce(source, true);
+    for (const auto& source : std::as_const(gone)) announce(source, false);
 }
 
 void NDISourceBrowser::announce(const Ref<NDIReceiveSource>& source, bool isAdded) {
