@@ -9,7 +9,6 @@
 #include "platform/data/Bundle.h"
 #include "platform/data/FileDescriptor.h"
 #include "platform/data/Files.h"
-#include "platform/data/OpenFilePath.h"
 #include "platform/data/PropertyList.h"
 #include "platform/object/Try.h"
 #include "platform/threads/Log.h"
@@ -35,16 +34,6 @@ Result<void> makeFolder(const QString& path) {
     std::error_code error;
     std::filesystem::create_directories(QFile::encodeName(path).toStdString(), error);
     return error ? posixError(error.value(), path) : Result<void>();
-}
-
-// For a file of a package that others see. They may have moved it away just now: then it is not made anew.
-Result<void> makeFoldersInPackage(const QString& package, const QString& file) {
-    for (qsizetype end = file.indexOf('/'); end >= 0; end = file.indexOf('/', end + 1)) {
-        const QString folder = package + '/' + file.left(end);
-        if (::mkdir(QFile::encodeName(folder).constData(), 0777) != 0 && errno != EEXIST)
-            return posixError(errno, folder);
-    }
-    return {};
 }
 
 // Into a package that nobody sees yet: `replaceItem` brings it to the disk, all at once.
@@ -203,7 +192,10 @@ Result<QByteArray> ShowPackage::store(ShowContents& contents, MediaProgress& pro
             placeMedia(contents.media, fresh.path(), contents.formerPackage, staysInPlace, progress));
         return findReplacedShow();
     };
-    TRY(build(write, staysInPlace ? &ShowPackage::takeOver : &ShowPackage::giveWayTo));
+    if (const auto built = build(write, staysInPlace ? &ShowPackage::takeOver : &ShowPackage::giveWayTo); !built) {
+        TRY(findReplacedShow()); // it may have been removed meanwhile, and another one may be there
+        return built.error();
+    }
     return stored;
 }
 
@@ -227,14 +219,12 @@ Result<void> ShowPackage::giveWayTo(const ShowPackage& fresh) const {
     return replaceItem(path_, fresh.path());
 }
 
-// Until the document is exchanged the old show is whole, and from then on the new one.
+// Until the document is exchanged the old show is whole, and from then on the new one. Its folder is held: all goes
+// where that is, also when somebody moves it away meanwhile and puts another show there.
 Result<void> ShowPackage::takeOver(const ShowPackage& fresh) const {
-    // Whoever moves it away meanwhile may put another show there, which is not touched.
-    const FileDescriptor folder(::open(QFile::encodeName(path_).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    const auto isHere = [&folder, place = openFilePath(folder)] {
-        const QString now = openFilePath(folder);
-        return now.isEmpty() || now == place; // some shares don't tell
-    };
+    const FileDescriptor folder(::open(QFile::encodeName(path_).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (folder < 0) return posixError(errno, path_);
+    const ShowPackage held(QStringLiteral("/proc/self/fd/%1").arg(int(folder)));
     const QString media = QFileInfo(mediaFolderInPackage(path_)).fileName() + '/';
     const auto filesIn = [](const ShowPackage& package) {
         QStringList names;
@@ -245,20 +235,22 @@ Result<void> ShowPackage::takeOver(const ShowPackage& fresh) const {
         return names;
     };
     // Nothing is written or removed elsewhere, wherever the folders of the package lead.
-    for (const QFileInfo& inner : QDir(path_).entryInfoList(QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot))
+    for (const QFileInfo& inner : QDir(held.path()).entryInfoList(QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot))
         if (inner.isSymLink()) (void)removeItem(inner.filePath());
     const QString document = QFileInfo(documentPath()).fileName();
     QStringList names = filesIn(fresh);
     names.removeOne(document);
     names.append(document);
     for (const QString& name : std::as_const(names)) {
-        if (!isHere()) return posixError(ENOENT, path_);
-        TRY(makeFoldersInPackage(path_, name));
-        TRY(replaceItem(path_ + '/' + name, fresh.path() + '/' + name));
+        const QString place = held.path() + '/' + name;
+        Result<void> done = makeFolder(QFileInfo(place).path());
+        if (done) done = replaceItem(place, fresh.path() + '/' + name);
+        if (!done) return posixError(int(done.error().code()), path_ + '/' + name);
     }
-    for (const QString& name : filesIn(*this))
-        if (!name.startsWith(media) && !names.contains(name) && isHere()) (void)removeItem(path_ + '/' + name);
-    removeAbandonedParts(path_);
+    ::fsync(folder); // `replaceItem` does so only for the folders in it
+    for (const QString& name : filesIn(held))
+        if (!name.startsWith(media) && !names.contains(name)) (void)removeItem(held.path() + '/' + name);
+    removeAbandonedParts(held.path());
     return {};
 }
 

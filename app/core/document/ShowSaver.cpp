@@ -221,12 +221,14 @@ void ShowSaver::gatherAgain(Save& save) const {
     contents.propertyList.insert("fileReferences", files);
 }
 
-void ShowSaver::adopt(const Save& save, const QByteArray& fingerprint, std::shared_ptr<OpenPackage> opened) {
+void ShowSaver::adopt(Save& save, const QByteArray& fingerprint, std::shared_ptr<OpenPackage> opened) {
     fingerprint_ = fingerprint;
     if (opened) use(std::move(opened));
     if (document_.uniqueIdentifier() != save.identifier) document_.uniqueIdentifier = save.identifier;
     document_.fileURL = QUrl::fromLocalFile(save.package.path());
     document_.fileRepository->documentWasSaved(document_.fileURL(), save.contents.media + save.onTheirWay);
+    followPackage(); // it may have been moved while it was written
+    save.package = ShowPackage(document_.fileURL().toLocalFile());
 }
 
 void ShowSaver::end(SaveRef save, const Result<void>& result) {

@@ -67,7 +67,7 @@ private:
     void tellOfLostMedia(const QStringList& names);
     void gather(Save& save);
     void gatherAgain(Save& save) const;
-    void adopt(const Save& save, const QByteArray& fingerprint, std::shared_ptr<OpenPackage> opened);
+    void adopt(Save& save, const QByteArray& fingerprint, std::shared_ptr<OpenPackage> opened);
     void end(SaveRef save, const Result<void>& result);
     void passSilentDisk();
     // For a show that has closed: no save goes on. What is being written may still come to its end.

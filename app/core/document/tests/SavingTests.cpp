@@ -53,8 +53,8 @@ extern "C" int mkdir(const char* path, mode_t mode) noexcept {
     return -1;
 }
 
-static QString movedFrom, movedTo, movedThere; // as soon as something in there was written
-static std::atomic<bool> isToMove = false;
+static QString movedAt, movedFrom, movedTo, movedThere; // as soon as something is written whose path has the first
+static std::atomic<bool> isToMove = false, isToRemove = false;
 
 // As on a disk that takes its time to write out a film that is copied into a show, or can't.
 extern "C" int fsync(int file) {
@@ -63,8 +63,9 @@ extern "C" int fsync(int file) {
         for (isFlushing = true; !mayFlush;) std::this_thread::sleep_for(std::chrono::milliseconds(5));
         if (!canFlush.exchange(true)) return errno = EIO, -1;
     }
-    if (isToMove && openFilePath(file).startsWith(movedFrom) && isToMove.exchange(false)) {
+    if (isToMove && openFilePath(file).contains(movedAt) && isToMove.exchange(false)) {
         ::rename(QFile::encodeName(movedFrom).constData(), QFile::encodeName(movedTo).constData());
+        if (isToRemove.exchange(false)) (void)removeItem(movedTo);
         ::rename(QFile::encodeName(movedThere).constData(), QFile::encodeName(movedFrom).constData());
     }
     return flush(file);
@@ -671,26 +672,51 @@ TEST_F(Saving, AShowThatIsMovedWhileItsFilesAreExchangedIsSavedWhereItIs) {
     movedFrom = path;
     movedTo = folder.filePath("Later.hyshow");
     movedThere = folder.filePath("Other.hyshow");
-    for (const bool isReplaced : {false, true}) { // as by who keeps a copy of each day
-        SCOPED_TRACE(isReplaced);
-        storeNewsShow();
-        ASSERT_TRUE(!isReplaced || copyItem(path, movedThere));
-        const QByteArray other = ShowPackage(movedThere).fingerprint();
-        const auto show = open(path);
-        show->remoteDataStore = QVariantMap{{"words", "changed"}};
-        isToMove = true;
-        EXPECT_TRUE(saves(show));
-        ASSERT_FALSE(isToMove);
-        EXPECT_EQ(ShowPackage(path).fingerprint(), other);
-        EXPECT_EQ(QFileInfo::exists(path), isReplaced);
-        EXPECT_EQ(show->fileURL().toLocalFile(), movedTo);
-        show->close();
-        const auto saved = open(movedTo);
-        EXPECT_EQ(saved->layers->layers().size(), 3);
-        EXPECT_EQ(saved->remoteDataStore().value("words"), "changed");
-        saved->close();
-        ASSERT_TRUE(removeItem(movedTo));
+    // After the first file, and right before the last.
+    for (const QString& moment : {path, QStringLiteral("/News.hyshow/Document.plist")}) {
+        for (const bool isReplaced : {false, true}) { // as by who keeps a copy of each day
+            SCOPED_TRACE(qPrintable(moment + (isReplaced ? ", replaced" : "")));
+            storeNewsShow();
+            ASSERT_TRUE(!isReplaced || copyItem(path, movedThere));
+            const QByteArray other = ShowPackage(movedThere).fingerprint();
+            const auto show = open(path);
+            show->remoteDataStore = QVariantMap{{"words", "changed"}};
+            movedAt = moment;
+            isToMove = true;
+            EXPECT_TRUE(saves(show));
+            ASSERT_FALSE(isToMove);
+            EXPECT_EQ(ShowPackage(path).fingerprint(), other);
+            EXPECT_EQ(QFileInfo::exists(path), isReplaced);
+            EXPECT_EQ(show->fileURL().toLocalFile(), movedTo);
+            show->close();
+            const auto saved = open(movedTo);
+            EXPECT_EQ(saved->layers->layers().size(), 3);
+            EXPECT_EQ(saved->remoteDataStore().value("words"), "changed");
+            saved->close();
+            ASSERT_TRUE(removeItem(movedTo));
+        }
     }
+    EXPECT_EQ(asked, QStringList());
+}
+
+TEST_F(Saving, WhatTakesThePlaceOfAShowThatIsRemovedMeanwhileIsNotTouchedWithoutAQuestion) {
+    movedAt = movedFrom = path;
+    movedTo = folder.filePath("Removed.hyshow");
+    movedThere = folder.filePath("Other.hyshow");
+    const auto another = blank();
+    ASSERT_TRUE(storeShow(another, QUrl::fromLocalFile(movedThere), HYDocument::SaveAs));
+    another->close();
+    const QByteArray other = ShowPackage(movedThere).fingerprint();
+    storeNewsShow();
+    const auto show = open(path);
+    show->remoteDataStore = QVariantMap{{"words", "changed"}};
+    answers = {"Cancel"};
+    isToMove = isToRemove = true;
+    EXPECT_FALSE(saves(show));
+    ASSERT_FALSE(isToMove);
+    EXPECT_EQ(asked, QStringList("The document \"News\" has been changed by another program."));
+    EXPECT_EQ(ShowPackage(path).fingerprint(), other);
+    EXPECT_TRUE(show->isDocumentEdited());
 }
 
 // In the file manager, before the show has looked for its package again or after.
