@@ -28,9 +28,10 @@ QString reasonOf(const Error& error) {
 
 struct ShowRecovery::State {
     std::mutex mutex;
-    Block wish;                        // guarded by it
-    std::atomic<bool> isThere = false; // the only one that others read without it
-    QString folder;                    // empty without a copy
+    Block wish; // guarded by it
+    // Whether there is a copy, and whether it has all that was to be in it. Only these are read by others without it.
+    std::atomic<bool> isThere = false, isLatest = false;
+    QString folder; // empty without a copy
     std::optional<WorkingFolderClaim> claim;
     QVariantMap written;
 
@@ -93,6 +94,7 @@ void ShowRecovery::update() {
     setWish([state = state_.get(), files = document_.fileRepository, marks = marks_, copy,
              contents = std::move(*contents), troubles] {
         const auto written = state->write(copy.withNote(contents));
+        state->isLatest = bool(written);
         troubles->tell(recovery, {.text = written ? "" : "A crash would lose the latest changes",
                                   .advice = reasonOf(written.error())});
         if (!written) return velaLog(LogSaving, 1, "No recovery copy: " + written.error().localizedDescription());
@@ -114,15 +116,17 @@ void ShowRecovery::setWish(Block wish) {
     });
 }
 
-void ShowRecovery::finishWriting() const {
-    if (endsInTime(queue_, LongestWrite)) endsInTime(marks_, LongestMark);
+bool ShowRecovery::finishWriting() const {
+    if (!endsInTime(queue_, LongestWrite)) return false;
+    endsInTime(marks_, LongestMark);
+    return true;
 }
 
 bool ShowRecovery::keep() {
-    isKept_ = true;
     update();
-    finishWriting();
-    return isKept_ = state_->isThere;
+    const bool isOver = finishWriting();
+    isKept_ = state_->isThere; // an older one is better than none
+    return isKept_ && isOver && state_->isLatest;
 }
 
 void ShowRecovery::keepLast() {

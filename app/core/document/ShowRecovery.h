@@ -19,7 +19,8 @@ public:
     // Writes what has changed, or removes the copy when all is saved. Returns at once.
     void update();
     // Writes what has changed, and leaves it for the next launch when the show closes. False when there is nothing to
-    // keep, or that fails. This and `end` wait for a disk only for some seconds.
+    // keep, or that fails: then an older copy is left, if there is one. This and `end` wait for a disk only for some
+    // seconds.
     bool keep();
     // Whoever closes the show is asked anew, so what `keep` was called for counts no more.
     void askAnew() { isKept_ = false; }
@@ -33,7 +34,7 @@ private:
     struct State;
     // Has the copy written or removed. Only the latest wish counts, as others would pile up while the disk hangs.
     void setWish(Block wish);
-    void finishWriting() const;
+    bool finishWriting() const; // false when that takes too long
 
     HYDocument& document_;
     const std::shared_ptr<State> state_; // the queue's

@@ -8,6 +8,8 @@
 
 #include <QApplication>
 #include <QProcess>
+#include <csignal>
+#include <sys/resource.h>
 
 using namespace vela;
 using namespace vela::testing;
@@ -265,6 +267,25 @@ TEST_F(Recovery, WhatIsBeingSavedIsKeptUntilThatHasEnded) {
     ASSERT_TRUE(storeShow(show, url, HYDocument::SaveAs));
     EXPECT_EQ(isKept, true);
     EXPECT_FALSE(show->recovery().keep());
+}
+
+// As in a full home folder, where whoever closes the show must know that his latest changes are not kept.
+TEST_F(Recovery, AnOlderCopyDoesNotPassForTheLatest) {
+    const auto show = newsShow();
+    ASSERT_TRUE(show->recovery().keep());
+    show->remoteDataStore = QVariantMap{{"large", QByteArray(1 << 20, 'x')}};
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit usual;
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit tight{500000, usual.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &tight);
+    const bool isKept = show->recovery().keep();
+    setrlimit(RLIMIT_FSIZE, &usual);
+    std::clearerr(stderr);
+    EXPECT_FALSE(isKept);
+    EXPECT_TRUE(show->recovery().keep());
+    answers = {"Don't Save"};
+    EXPECT_TRUE(closes(show));
 }
 
 // What the next test starts and kills.
