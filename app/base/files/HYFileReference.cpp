@@ -233,6 +233,16 @@ void HYFileReference::documentWillMoveTo(const QUrl& document) {
         documentRelativePath = relativePathRepresentationToPath(pathOfOriginal(), document.toLocalFile());
 }
 
+void HYFileReference::folderDidMove(const QString& before, const QString& now) {
+    const auto repository = fileRepository_.lock();
+    const QString original = pathOfOriginal();
+    if (!repository || !original.startsWith(before + '/')) return;
+    const QString place = now + original.mid(before.size());
+    documentRelativePath = relativePathRepresentationToPath(place, repository->documentURL().toLocalFile());
+    const bool isPlayed = canBeOpened() && standardizedPath(fileURL().toLocalFile()) == original;
+    if (isPlayed) take({QUrl::fromLocalFile(place), HYFileStatusFoundAtFallback});
+}
+
 void HYFileReference::setOriginalURL(const QUrl& url, HYFileReferenceMode mode) {
     originalURL = url;
     filename = url.adjusted(QUrl::StripTrailingSlash).fileName();

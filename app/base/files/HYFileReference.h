@@ -86,6 +86,8 @@ public:
     QVariantMap dictionaryRepresentationInDocument(const QUrl& document) const;
     // Keeps the way to the original right. Called while the repository still has the place before.
     void documentWillMoveTo(const QUrl& document);
+    // A folder was moved with all that is in it, perhaps the original.
+    void folderDidMove(const QString& before, const QString& now);
     QString description() const override;
 
 protected:

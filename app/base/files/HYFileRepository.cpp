@@ -70,6 +70,21 @@ bool wasBeingCopied(const HYFileReference& reference) {
     });
 }
 
+struct Move {
+    QString before, now;
+};
+
+// What was moved when a package was: that alone, or the highest folder around it that has gone from its place.
+Move moveAround(const Move& package) {
+    Move whole = package, outer = package;
+    while (QFileInfo(outer.before).fileName() == QFileInfo(outer.now).fileName()) {
+        outer = {QFileInfo(outer.before).path(), QFileInfo(outer.now).path()};
+        if (QFileInfo::exists(outer.before)) break;
+        whole = outer;
+    }
+    return whole;
+}
+
 std::atomic<int> removals = 0;
 
 void removeInBackground(const QStringList& paths, void (*remove)(const QString&)) {
@@ -307,6 +322,7 @@ void HYFileRepository::documentDidChangeFileURL(const QUrl& url) {
     const auto placeNow = [&](const QString& copy) {
         return liesIn(copy, before) ? url.toLocalFile() + copy.mid(before.size()) : copy;
     };
+    if (!before.isEmpty()) followFolder(before, url.toLocalFile());
     moveTo(url);
     for (const auto& reference : allReferences())
         if (const QString copy = reference->ownCopy().toLocalFile(); liesIn(copy, before))
@@ -314,6 +330,16 @@ void HYFileRepository::documentDidChangeFileURL(const QUrl& url) {
     std::lock_guard lock(fileReferencesLock_);
     for (QSet<QString>* copies : {&placed_, &named_})
         for (const QString& copy : std::exchange(*copies, {})) copies->insert(placeNow(copy));
+}
+
+// Somebody may have renamed the folder in which the show lies with its films.
+void HYFileRepository::followFolder(const QString& packageBefore, const QString& packageNow) {
+    const auto look = [package = Move{packageBefore, packageNow}] { return moveAround(package); };
+    const auto follow = [weak = weakOf(this)](const Move& moved) {
+        if (const auto self = weak.lock())
+            for (const auto& reference : self->allReferences()) reference->folderDidMove(moved.before, moved.now);
+    };
+    if (const auto moved = lookAtFile(packageBefore, briefPatience, look, follow)) follow(*moved);
 }
 
 void HYFileRepository::documentWasSaved(const QUrl& url, const QList<PackageMedium>& media) {

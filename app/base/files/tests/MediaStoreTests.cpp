@@ -155,6 +155,30 @@ TEST_F(MediaStore, FilesAreFoundBesideAShowThatMoved) {
     EXPECT_EQ(open(list, url("far/away/Show.hyshow"))->fileStatus(), HYFileStatusMissing);
 }
 
+TEST_F(MediaStore, FilesMoveWithTheFolderOfAShowThatIsOpen) {
+    write("old/Show.hyshow/Document.plist");
+    store->documentDidChangeFileURL(url("old/Show.hyshow"));
+    const auto file = store->addFileReferenceWithFileURL(write("old/Media/a.mov"), Absolute),
+               other = store->addFileReferenceWithFileURL(write("b.mov"), Absolute);
+    const auto isFoundAt = [&](const QString& name) {
+        return spinUntil([&] { return file->fileURL() == url(name); }) &&
+               file->checkFileStatus() == HYFileStatusFoundAtFallback && file->fileURL() == url(name);
+    };
+    ASSERT_TRUE(moveItem(folder.filePath("old"), folder.filePath("new")));
+    store->documentDidChangeFileURL(url("new/Show.hyshow"));
+    EXPECT_TRUE(isFoundAt("new/Media/a.mov"));
+
+    ASSERT_TRUE(QDir().mkdir(folder.filePath("far"))); // now the package alone
+    ASSERT_TRUE(moveItem(folder.filePath("new/Show.hyshow"), folder.filePath("far/Show.hyshow")));
+    store->documentDidChangeFileURL(url("far/Show.hyshow"));
+    EXPECT_TRUE(isFoundAt("new/Media/a.mov"));
+    EXPECT_EQ(other->fileURL(), url("b.mov"));
+    EXPECT_EQ(other->fileStatus(), HYFileStatusFound);
+
+    const auto list = store->storedFiles({file->identifier()}, url("far/Show.hyshow")).references;
+    EXPECT_EQ(open(list, url("far/Show.hyshow"))->fileURL(), url("new/Media/a.mov"));
+}
+
 TEST_F(MediaStore, ModesAndRelocationTakeTheRightFile) {
     const auto file = store->addFileReferenceWithFileURL(write("a.mov"), Absolute);
     ASSERT_TRUE(file->setValueForKey("referenceMode", 1));
