@@ -192,10 +192,10 @@ Result<QByteArray> ShowPackage::store(ShowContents& contents, MediaProgress& pro
             placeMedia(contents.media, fresh.path(), contents.formerPackage, staysInPlace, progress));
         return findReplacedShow();
     };
-    if (const auto built = build(write, staysInPlace ? &ShowPackage::takeOver : &ShowPackage::giveWayTo); !built) {
-        TRY(findReplacedShow()); // it may have been removed meanwhile, and another one may be there
-        return built.error();
-    }
+    const auto built = build(write, staysInPlace ? &ShowPackage::takeOver : &ShowPackage::giveWayTo);
+    // It may have been removed meanwhile, and another one put there.
+    if (built.error().is(PosixErrorDomain, ENOENT)) TRY(findReplacedShow());
+    TRY(built);
     return stored;
 }
 
