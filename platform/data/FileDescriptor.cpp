@@ -26,7 +26,7 @@ bool FileDescriptor::write(const char* bytes, qint64 count) {
 }
 
 void synchronizeItem(const char* path) {
-    FileDescriptor item(::open(path, O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
+    FileDescriptor item(::open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     if (item >= 0) ::fsync(item);
 }
 

@@ -222,7 +222,7 @@ Result<void> ShowPackage::giveWayTo(const ShowPackage& fresh) const {
 // Until the document is exchanged the old show is whole, and from then on the new one. Its folder is held: all goes
 // where that is, also when somebody moves it away meanwhile and puts another show there.
 Result<void> ShowPackage::takeOver(const ShowPackage& fresh) const {
-    const FileDescriptor folder(::open(QFile::encodeName(path_).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const FileDescriptor folder(::open(QFile::encodeName(path_).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
     if (folder < 0) return posixError(errno, path_);
     const ShowPackage held(QStringLiteral("/proc/self/fd/%1").arg(int(folder)));
     const QString media = QFileInfo(mediaFolderInPackage(path_)).fileName() + '/';
@@ -247,7 +247,6 @@ Result<void> ShowPackage::takeOver(const ShowPackage& fresh) const {
         if (done) done = replaceItem(place, fresh.path() + '/' + name);
         if (!done) return posixError(int(done.error().code()), path_ + '/' + name);
     }
-    ::fsync(folder); // `replaceItem` does so only for the folders in it
     for (const QString& name : filesIn(held))
         if (!name.startsWith(media) && !names.contains(name)) (void)removeItem(held.path() + '/' + name);
     removeAbandonedParts(held.path());

@@ -55,15 +55,19 @@ extern "C" int mkdir(const char* path, mode_t mode) noexcept {
 
 static QString movedAt, movedFrom, movedTo, movedThere; // as soon as something is written whose path has the first
 static std::atomic<bool> isToMove = false, isToRemove = false;
+static QString awaitedPath; // of what is to be written through to the disk
+static std::atomic<bool> isAwaited = false;
 
 // As on a disk that takes its time to write out a film that is copied into a show, or can't.
 extern "C" int fsync(int file) {
     static const auto flush = reinterpret_cast<decltype(&fsync)>(dlsym(RTLD_NEXT, "fsync"));
-    if (openFilePath(file).contains("/News.hyshow/Files/.")) {
+    const QString path = openFilePath(file);
+    if (path.contains("/News.hyshow/Files/.")) {
         for (isFlushing = true; !mayFlush;) std::this_thread::sleep_for(std::chrono::milliseconds(5));
         if (!canFlush.exchange(true)) return errno = EIO, -1;
     }
-    if (isToMove && openFilePath(file).contains(movedAt) && isToMove.exchange(false)) {
+    if (isAwaited && path == awaitedPath) isAwaited = false;
+    if (isToMove && path.contains(movedAt) && isToMove.exchange(false)) {
         ::rename(QFile::encodeName(movedFrom).constData(), QFile::encodeName(movedTo).constData());
         if (isToRemove.exchange(false)) (void)removeItem(movedTo);
         ::rename(QFile::encodeName(movedThere).constData(), QFile::encodeName(movedFrom).constData());
@@ -1134,6 +1138,16 @@ TEST_F(Saving, ANewShowReplacesWhateverTheUserHasChosen) {
     chosenPath = path;
     EXPECT_TRUE(saves(blank()));
     EXPECT_EQ(asked, QStringList()); // the panel has asked already
+}
+
+// Else a power failure could leave nothing there.
+TEST_F(Saving, ANewShowIsWrittenThroughToTheDiskAlsoInAFolderThatIsALink) {
+    const QString real = folder.filePath("Real"), link = folder.filePath("Link");
+    ASSERT_TRUE(QDir().mkdir(real) && QFile::link(real, link));
+    awaitedPath = real;
+    isAwaited = true;
+    ASSERT_TRUE(storeShow(blank(), QUrl::fromLocalFile(link + "/News.hyshow"), HYDocument::SaveAs));
+    EXPECT_FALSE(isAwaited);
 }
 
 TEST_F(Saving, WhatIsChangedWhileAClosingShowIsSavedIsAskedAboutToo) {
