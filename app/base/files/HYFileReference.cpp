@@ -220,7 +220,6 @@ void HYFileReference::updateRelativePaths() {
         mediaFolderRelativePath = relativePathRepresentationToPath(path, base.toLocalFile());
 }
 
-// Where it was found last; else where it would lie beside the document, which may have moved with it.
 QString HYFileReference::pathOfOriginal() const {
     if (referenceMode() == HYFileReferenceModeAbsolutePath && fileStatus() != HYFileStatusMissing)
         return standardizedPath(fileURL().toLocalFile());
@@ -233,13 +232,11 @@ void HYFileReference::documentWillMoveTo(const QUrl& document) {
         documentRelativePath = relativePathRepresentationToPath(pathOfOriginal(), document.toLocalFile());
 }
 
-void HYFileReference::folderDidMove(const QString& before, const QString& now) {
+void HYFileReference::originalDidMove(const QString& place) {
     const auto repository = fileRepository_.lock();
-    const QString original = pathOfOriginal();
-    if (!repository || !original.startsWith(before + '/')) return;
-    const QString place = now + original.mid(before.size());
+    if (!repository) return;
+    const bool isPlayed = canBeOpened() && standardizedPath(fileURL().toLocalFile()) == pathOfOriginal();
     documentRelativePath = relativePathRepresentationToPath(place, repository->documentURL().toLocalFile());
-    const bool isPlayed = canBeOpened() && standardizedPath(fileURL().toLocalFile()) == original;
     if (isPlayed) take({QUrl::fromLocalFile(place), HYFileStatusFoundAtFallback});
 }
 

@@ -86,8 +86,10 @@ public:
     QVariantMap dictionaryRepresentationInDocument(const QUrl& document) const;
     // Keeps the way to the original right. Called while the repository still has the place before.
     void documentWillMoveTo(const QUrl& document);
-    // A folder was moved with all that is in it, perhaps the original.
-    void folderDidMove(const QString& before, const QString& now);
+    // Where the original was found last; else where it would lie beside the document, which may have moved with it.
+    QString pathOfOriginal() const;
+    // The original lies there now. Called also while the repository still has the document's place before.
+    void originalDidMove(const QString& place);
     QString description() const override;
 
 protected:
@@ -108,7 +110,6 @@ private:
     void copyDidEnd(const QUrl& file, const Result<QString>& copy);
     HYFileStatus take(const Place& place);
     QString pathBesideDocument() const;
-    QString pathOfOriginal() const;
     void updateRelativePaths();
 
     const Weak<HYFileRepository> fileRepository_;

@@ -70,21 +70,6 @@ bool wasBeingCopied(const HYFileReference& reference) {
     });
 }
 
-struct Move {
-    QString before, now;
-};
-
-// What was moved when a package was: that alone, or the highest folder around it that has gone from its place.
-Move moveAround(const Move& package) {
-    Move whole = package, outer = package;
-    while (QFileInfo(outer.before).fileName() == QFileInfo(outer.now).fileName()) {
-        outer = {QFileInfo(outer.before).path(), QFileInfo(outer.now).path()};
-        if (QFileInfo::exists(outer.before)) break;
-        whole = outer;
-    }
-    return whole;
-}
-
 std::atomic<int> removals = 0;
 
 void removeInBackground(const QStringList& paths, void (*remove)(const QString&)) {
@@ -322,7 +307,7 @@ void HYFileRepository::documentDidChangeFileURL(const QUrl& url) {
     const auto placeNow = [&](const QString& copy) {
         return liesIn(copy, before) ? url.toLocalFile() + copy.mid(before.size()) : copy;
     };
-    if (!before.isEmpty()) followFolder(before, url.toLocalFile());
+    if (!before.isEmpty()) followOriginals(before, url.toLocalFile());
     moveTo(url);
     for (const auto& reference : allReferences())
         if (const QString copy = reference->ownCopy().toLocalFile(); liesIn(copy, before))
@@ -332,12 +317,30 @@ void HYFileRepository::documentDidChangeFileURL(const QUrl& url) {
         for (const QString& copy : std::exchange(*copies, {})) copies->insert(placeNow(copy));
 }
 
-// Somebody may have renamed the folder in which the show lies with its films.
-void HYFileRepository::followFolder(const QString& packageBefore, const QString& packageNow) {
-    const auto look = [package = Move{packageBefore, packageNow}] { return moveAround(package); };
-    const auto follow = [weak = weakOf(this)](const Move& moved) {
-        if (const auto self = weak.lock())
-            for (const auto& reference : self->allReferences()) reference->folderDidMove(moved.before, moved.now);
+// Films may have been moved with the show, by themselves or in a folder around all: then they have gone from their
+// place and lie, seen from the show, where they did. Only those on its disk can have come along.
+void HYFileRepository::followOriginals(const QString& packageBefore, const QString& packageNow) {
+    using Places = QHash<QString, QString>; // where they were, and where they would be now
+    const QByteArray disk = farMountPath(packageBefore);
+    Places places;
+    for (const auto& reference : allReferences()) {
+        const QString original = reference->pathOfOriginal();
+        const QString way = relativePathRepresentationToPath(original, packageBefore);
+        if (!way.isEmpty() && !way.startsWith('/') && farMountPath(original) == disk)
+            places.insert(original, QDir::cleanPath(packageNow + '/' + way));
+    }
+    const auto look = [places] {
+        Places moved;
+        for (const auto& [before, now] : places.asKeyValueRange())
+            if (!QFileInfo::exists(before) && QFileInfo::exists(now)) moved.insert(before, now);
+        return moved;
+    };
+    const auto follow = [weak = weakOf(this)](const Places& moved) {
+        const auto self = weak.lock();
+        if (!self || moved.isEmpty()) return;
+        for (const auto& reference : self->allReferences())
+            if (const QString place = moved.value(reference->pathOfOriginal()); !place.isEmpty())
+                reference->originalDidMove(place);
     };
     if (const auto moved = lookAtFile(packageBefore, briefPatience, look, follow)) follow(*moved);
 }

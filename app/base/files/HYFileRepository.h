@@ -25,7 +25,7 @@ public:
     QUrl tempFolderURL() const;                            // the working folder; empty until one is needed
     QUrl documentURL() const;                              // empty for a show that was never saved
 
-    // The document calls this before it is read, and when it has moved: alone, or in a folder with other files.
+    // The document calls this before it is read, and when it has moved: alone, or with its films.
     void documentDidChangeFileURL(const QUrl& url);
     // The show was saved there, and its package holds these now, or gets them. From now on all is copied there that the
     // show was just copying into the one before. Main thread.
@@ -80,7 +80,7 @@ private:
                             const std::weak_ptr<MediaCopy>& held);
     Queue queueForCopying(const QString& path, const QString& package, qint64 bytes);
     void moveTo(const QUrl& url);
-    void followFolder(const QString& packageBefore, const QString& packageNow);
+    void followOriginals(const QString& packageBefore, const QString& packageNow);
     // Whether a document in that package names the copy, or the clipboard.
     bool mayOthersNeed(const QString& name, const QString& package) const;
     // For whoever has the lock.

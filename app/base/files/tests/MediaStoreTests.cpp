@@ -155,7 +155,7 @@ TEST_F(MediaStore, FilesAreFoundBesideAShowThatMoved) {
     EXPECT_EQ(open(list, url("far/away/Show.hyshow"))->fileStatus(), HYFileStatusMissing);
 }
 
-TEST_F(MediaStore, FilesMoveWithTheFolderOfAShowThatIsOpen) {
+TEST_F(MediaStore, FilesMoveWithAShowThatIsOpen) {
     write("old/Show.hyshow/Document.plist");
     store->documentDidChangeFileURL(url("old/Show.hyshow"));
     const auto file = store->addFileReferenceWithFileURL(write("old/Media/a.mov"), Absolute),
@@ -168,15 +168,21 @@ TEST_F(MediaStore, FilesMoveWithTheFolderOfAShowThatIsOpen) {
     store->documentDidChangeFileURL(url("new/Show.hyshow"));
     EXPECT_TRUE(isFoundAt("new/Media/a.mov"));
 
+    ASSERT_TRUE(QDir().mkdir(folder.filePath("day"))); // now both, out of their folder
+    for (const QString name : {"/Show.hyshow", "/Media"})
+        ASSERT_TRUE(moveItem(folder.filePath("new") + name, folder.filePath("day") + name));
+    store->documentDidChangeFileURL(url("day/Show.hyshow"));
+    EXPECT_TRUE(isFoundAt("day/Media/a.mov"));
+
     ASSERT_TRUE(QDir().mkdir(folder.filePath("far"))); // now the package alone
-    ASSERT_TRUE(moveItem(folder.filePath("new/Show.hyshow"), folder.filePath("far/Show.hyshow")));
+    ASSERT_TRUE(moveItem(folder.filePath("day/Show.hyshow"), folder.filePath("far/Show.hyshow")));
     store->documentDidChangeFileURL(url("far/Show.hyshow"));
-    EXPECT_TRUE(isFoundAt("new/Media/a.mov"));
+    EXPECT_TRUE(isFoundAt("day/Media/a.mov"));
     EXPECT_EQ(other->fileURL(), url("b.mov"));
     EXPECT_EQ(other->fileStatus(), HYFileStatusFound);
 
     const auto list = store->storedFiles({file->identifier()}, url("far/Show.hyshow")).references;
-    EXPECT_EQ(open(list, url("far/Show.hyshow"))->fileURL(), url("new/Media/a.mov"));
+    EXPECT_EQ(open(list, url("far/Show.hyshow"))->fileURL(), url("day/Media/a.mov"));
 }
 
 TEST_F(MediaStore, ModesAndRelocationTakeTheRightFile) {
