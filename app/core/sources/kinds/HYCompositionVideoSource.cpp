@@ -92,7 +92,7 @@ HYCompositionVideoSource::withCompositionTemplate(const Ref<Show>& show,
 Ref<HYCompositionVideoSource> HYCompositionVideoSource::withFileReference(const Ref<Show>& show,
                                                                           const Ref<HYFileReference>& file) {
     auto source = make<HYCompositionVideoSource>(show);
-    source->fileReference = file;
+    source->setupWithFileReference(file);
     if (source->configureWithCompositionTemplate(templateInFile(file), {})) return source;
     if (file->fileStatus() != HYFileStatusSilent) return nullptr;
     source->isKnown_ = false;
@@ -162,7 +162,8 @@ bool HYCompositionVideoSource::canShowFile(const Ref<HYFileReference>& file) con
 
 void HYCompositionVideoSource::fileReferenceDidChange() {
     HYFileReferenceSource::fileReferenceDidChange();
-    if (!isMissing()) showComposition(templateInFile(fileReference()));
+    const bool waitsForFile = !awaited_.isEmpty() || !isKnown(); // else it is being made, and whoever makes it reads it
+    if (!isMissing() || waitsForFile) showComposition(templateInFile(fileReference()));
 }
 
 // Its disk may have been plugged in after the show was opened.

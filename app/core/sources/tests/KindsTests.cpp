@@ -621,6 +621,27 @@ TEST_F(Kinds, AFileThatRemoteControlGivesToAnInputIsSavedAndRestored) {
     EXPECT_EQ(source->composition()->valueForInputKey(input), "");
 }
 
+TEST_F(Kinds, ACompositionWhoseFileWasAwayIsShownFromWhereTheUserHasFoundIt) {
+    const auto refer = [&](const QUrl& url) {
+        return show->fileRepository->addFileReferenceWithFileURL(url, HYFileReferenceModeAbsolutePath);
+    };
+    const QUrl before = writeComposition("a.qtz", {{"x"}}), now = QUrl::fromLocalFile(folder.filePath("b.qtz"));
+    const auto file = refer(before);
+    const auto source = HYCompositionVideoSource::withFileReference(show, file);
+    ASSERT_TRUE(source);
+    source->composition()->setValue(7.0, "x");
+    const QVariantMap stored = source->dictionaryRepresentation();
+    source->cleanup();
+    ASSERT_TRUE(QFile::rename(before.toLocalFile(), now.toLocalFile()));
+    ASSERT_EQ(file->checkFileStatus(), HYFileStatusMissing);
+
+    const auto opened = restored(stored);
+    ASSERT_TRUE(opened && opened->isMissing());
+    opened->fileReference = refer(now);
+    ASSERT_FALSE(opened->isMissing());
+    EXPECT_EQ(opened->composition()->valueForInputKey("x"), 7.0);
+}
+
 TEST_F(Kinds, AProvidedSourceThatACompositionShowsIsSavedWithItsFile) {
     const auto stock = add<HYImageVideoSource>(writePicture("red.png", Qt::red));
     stock->isApplicationProvided = true;
