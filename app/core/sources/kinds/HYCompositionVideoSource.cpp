@@ -46,10 +46,7 @@ static const bool added = addSourceKind<HYCompositionVideoSource>(
 static Ref<HYCompositionTemplate> templateInFile(const Ref<HYFileReference>& file) {
     if (!file || !file->canBeOpened()) return nullptr;
     const auto inFile = HYCompositionTemplate::withCompositionURL<HYCompositionTemplate>(file->fileURL());
-    if (!inFile) return nullptr;
-    inFile->isFromDocument = true;
-    if (file->wasChosenHere)
-        for (const Reach& reach : CompositionReach::of(*inFile).all()) reach.wasEntered();
+    if (inFile) inFile->isFromDocument = true;
     return inFile;
 }
 
@@ -119,8 +116,13 @@ void HYCompositionVideoSource::setup() {
 bool HYCompositionVideoSource::configureWithCompositionTemplate(const Ref<HYCompositionTemplate>& compositionTemplate,
                                                                 const QVariantMap& properties) {
     if (!compositionTemplate || !compositionTemplate->composition()) return false;
-    const auto renderer = make<Renderer>(compositionTemplate, refOf(this));
     const auto owner = show();
+    if (compositionTemplate->isFromDocument) { // what it reaches waits for the user, unless he has chosen it here
+        const auto file = fileReference();
+        for (const Reach& reach : CompositionReach::of(*compositionTemplate).all())
+            file && file->wasChosenHere ? reach.wasEntered(owner) : reach.wasRead(owner);
+    }
+    const auto renderer = make<Renderer>(compositionTemplate, refOf(this));
     if (owner) renderer->setCreator(owner->creator());
     compositionIdentifier_ = compositionTemplate->compositionIdentifier();
     isStaticContent_ = compositionTemplate->isStaticContent();
@@ -285,8 +287,6 @@ Result<void> HYCompositionVideoSource::setUpComposition(const QVariantMap& prope
     const QString wanted = stringValue(properties.value(compositionIdentifierKey)).value_or(QString());
     // A file may be a changed copy of a composition that is installed.
     auto& installed = HYAnimationTemplateRepository::sharedAnimationTemplateRepository();
-    if (inFile)
-        for (const Reach& reach : CompositionReach::of(*inFile).all()) reach.wasRead(show());
     if (!configureWithCompositionTemplate(inFile, properties) &&
         !configureWithCompositionTemplate(installed.templateForShow(show(), wanted), properties)) {
         const auto file = fileReference();

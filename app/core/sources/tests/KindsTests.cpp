@@ -642,6 +642,27 @@ TEST_F(Kinds, ACompositionWhoseFileWasAwayIsShownFromWhereTheUserHasFoundIt) {
     EXPECT_EQ(opened->composition()->valueForInputKey("x"), 7.0);
 }
 
+// Also where it is read later than it was chosen, as from a disk that had to wake up.
+TEST_F(Kinds, WhatACompositionReachesIsAskedAboutUnlessTheUserHasChosenItsFile) {
+    const QString account = "user_TypeAccount";
+    const auto file = show->fileRepository->addFileReferenceWithFileURL(
+        writeComposition("asks.qtz", {{account, "string"}, {account + "Data", "structure"}}),
+        HYFileReferenceModeAbsolutePath);
+    ASSERT_TRUE(restored({{"fileReference", file->identifier()}}));
+    EXPECT_TRUE(Reach::heldBackIn(*show).isEmpty());
+
+    const auto strangers = make<Show>();
+    strangers->fileRepository = make<HYFileRepository>();
+    strangers->sourceRepository = make<HYSourceRepository>(strangers);
+    strangers->fileRepository->addFileReferencesFromPropertyList({file->dictionaryRepresentation()}, {});
+    const auto source = make<HYCompositionVideoSource>(strangers);
+    ASSERT_TRUE(
+        source->setupWithProperties({{"identifier", source->identifier()}, {"fileReference", file->identifier()}}));
+    EXPECT_EQ(Reach::heldBackIn(*strangers).size(), 1);
+    source->cleanup();
+    strangers->sourceRepository->cleanup();
+}
+
 TEST_F(Kinds, AProvidedSourceThatACompositionShowsIsSavedWithItsFile) {
     const auto stock = add<HYImageVideoSource>(writePicture("red.png", Qt::red));
     stock->isApplicationProvided = true;
