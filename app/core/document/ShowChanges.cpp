@@ -21,6 +21,7 @@ bool counts(const QString& key) {
     static const QSet<QString> others{"volatileState",
                                       "uniqueIdentifier",
                                       "formerIdentifiers",
+                                      "hyIn_DocumentIdentifier",
                                       "desktopChoice",
                                       "nameFallback",
                                       "deviceName",

@@ -164,9 +164,11 @@ void LayerStack::sourceWasRenamed(const Object* renamed) {
 void LayerStack::tellNumberOfShow() const {
     const QString& key = HYProtocolInputDocumentIdentifier;
     const auto show = show_.lock();
-    for (const Layer& layer : layers())
-        for (const auto& setting : layer->settings())
-            if (show && setting->inputKeys().contains(key)) setting->setValue(show->identifier(), key);
+    for (const Layer& layer : layers()) {
+        if (!show || !layer->inputKeys().contains(key)) continue;
+        layer->setValue(show->identifier(), key); // it may be on air
+        for (const auto& setting : layer->settings()) setting->setValue(show->identifier(), key);
+    }
 }
 
 // ---- Changes

@@ -5,6 +5,7 @@
 #include "app/core/document/ShowChanges.h"
 #include "app/core/document/ShowRecovery.h"
 #include "app/core/document/ShowSaver.h"
+#include "app/core/rendering/tests/Compositions.h"
 #include "app/core/show/ShowWindow.h"
 #include "platform/data/Folders.h"
 #include "platform/data/OpenFilePath.h"
@@ -280,6 +281,21 @@ TEST_F(Saving, OnlyAnotherShowGetsAnotherIdentifier) {
     const int second = identifierAfter("B.hyshow", HYDocument::SaveAs);
     EXPECT_NE(second, first);
     EXPECT_EQ(show->uniqueIdentifier(), second);
+}
+
+TEST_F(Saving, ACompositionThatIsToldTheNewIdentifierIsNoChange) {
+    const QString told = folder.filePath("told.qtz"), identifier = "told";
+    ASSERT_TRUE(writePropertyListFile(
+        told, compositionDictionary({{"hyIn_DocumentIdentifier", "string"}}, {{"hy_LayerIdentifier", identifier}})));
+    auto& templates = HYLayerTemplateRepository::sharedLayerTemplateRepository();
+    templates.addTemplateAtURL(QUrl::fromLocalFile(told));
+    const auto layerTemplate = templates.layerTemplate(identifier);
+    const auto show = blank();
+    ASSERT_TRUE(show->layers->insertLayerTemplate(layerTemplate, 0));
+    for (const char* name : {"A.hyshow", "B.hyshow"})
+        ASSERT_TRUE(storeShow(show, QUrl::fromLocalFile(folder.filePath(name)), HYDocument::SaveAs));
+    EXPECT_FALSE(show->hasUnsavedChanges());
+    templates.removeTemplate(layerTemplate);
 }
 
 TEST_F(Saving, NoShowIsSavedOverAnotherThatIsOpen) {

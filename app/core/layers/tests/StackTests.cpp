@@ -116,9 +116,12 @@ TEST_F(Stack, ALayerComesOffAirAndWithoutTheHotKeysOfOthers) {
 
 TEST_F(Stack, CompositionsKnowTheNumberThatTheShowHasNow) {
     const Layer layer = addLayer(1, {{"hyIn_DocumentIdentifier", "string"}});
+    layer->changeLiveSetting(layer->editSetting());
+    ASSERT_EQ(layer->liveState(), HYLiveState::Live);
     undo->removeAllActions();
     show->uniqueIdentifier = 77;
     EXPECT_EQ(layer->editSetting()->valueForInputKey("hyIn_DocumentIdentifier"), "77");
+    EXPECT_EQ(layer->valueForInputKey("hyIn_DocumentIdentifier"), "77") << "on air";
     EXPECT_FALSE(undo->canUndo());
 }
 
