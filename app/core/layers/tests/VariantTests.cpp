@@ -80,6 +80,17 @@ TEST_F(Variants, AddressesOfPicturesAreAskedAboutWhereAShowBringsThemAlong) {
                                              {"compositionIdentifier", identifier},
                                              {"inputValues", QVariantMap{{"Address", "http://a.test/source.png"}}}}));
     EXPECT_EQ(Reach::heldBackIn(*other), (QList<Reach>{{"Load a picture", "http://a.test/source.png"}}));
+
+    {
+        const ChangesFromElsewhere script;
+        source->updateWithAPIData({{"input-values", QVariantMap{{"Address", "http://a.test/sent.png"}}}});
+    }
+    const auto copy = make<HYCompositionVideoSource>(other);
+    QVariantMap copied = source->dictionaryRepresentation();
+    copied["identifier"] = copy->identifier();
+    EXPECT_TRUE(copy->setupWithProperties(copied));
+    EXPECT_FALSE(arePicturesHeldBack(*source->composition())) << "a copy brings nothing along";
+    copy->cleanup();
     source->cleanup();
 }
 

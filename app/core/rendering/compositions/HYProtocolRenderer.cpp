@@ -346,7 +346,6 @@ void HYProtocolRenderer::applyInputValues(const QVariantMap& values, const Sourc
         } else if (type == PortTypeImage && value.typeId() == QMetaType::QString) {
             setInput({.source = lookup(value.toString())}, key);
         } else if (value.isValid() && inputKeys().contains(key) && value != valueForInputKey(key)) {
-            for (const Reach& picture : picturesNamedIn(compositionTemplate(), {{key, value}})) picture.wasEntered();
             setInput({.value = value}, key);
         }
     }

@@ -2,6 +2,7 @@
 
 #include "app/base/files/HYFileRepository.h"
 #include "app/core/interfaces/LayerProvidedSources.h"
+#include "app/core/rendering/templates/CompositionReach.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/base/InputRecords.h"
 #include "app/core/sources/kinds/RemoteFilePath.h"
@@ -35,6 +36,7 @@ void applySentInputValues(HYProtocolRenderer& renderer, QVariantMap values, cons
                                                                                      HYFileReferenceModeAbsolutePath)},
                           key);
     }
+    for (const Reach& picture : picturesNamedIn(renderer.compositionTemplate(), values)) picture.wasEntered(show);
     renderer.applyInputValues(values, addressedSourcesOf(show));
 }
 
