@@ -2,6 +2,7 @@
 
 #include "app/core/show/Show.h"
 #include "platform/data/UserDefaults.h"
+#include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/object/UndoManager.h"
 #include "platform/threads/MainThread.h"
@@ -17,8 +18,8 @@ static size_t qHash(const Reach& reach, size_t seed = 0) {
 namespace {
 
 const QString rememberedKey = QStringLiteral("HYRememberedReaches"), allowedKey = QStringLiteral("allowed"),
-              didAllow = QStringLiteral("HYReachesWereAllowed");
-constexpr int mostRemembered = 2000;
+              didAllow = QStringLiteral("HYReachesWereAllowed"), formerPurposes = QStringLiteral("former");
+constexpr int mostRemembered = 2000; // for each purpose, so that a script's many pictures push out no server
 
 using Shows = QList<Weak<Show>>;
 
@@ -93,14 +94,24 @@ QString digestOf(const Reach& reach) {
     return QCryptographicHash::hash(text, QCryptographicHash::Sha256).toBase64();
 }
 
+// By purpose. Earlier versions had one list for all.
+QVariantMap rememberedIn(const QVariant& stored) {
+    return mapValue(stored).value_or(QVariantMap{{formerPurposes, stored.toList()}});
+}
+
 bool isRemembered(const Reach& reach) {
-    return UserDefaults::standard().value(rememberedKey).toList().contains(digestOf(reach));
+    const QVariantMap all = rememberedIn(UserDefaults::standard().value(rememberedKey));
+    const QString digest = digestOf(reach);
+    return all.value(reach.purpose).toList().contains(digest) || all.value(formerPurposes).toList().contains(digest);
 }
 
 void remember(const Reach& reach) {
     if (isRemembered(reach)) return;
     UserDefaults::standard().updateValue(rememberedKey, [&](const QVariant& stored) {
-        return QVariantList{digestOf(reach)} + stored.toList().mid(0, mostRemembered - 1);
+        QVariantMap all = rememberedIn(stored);
+        all[reach.purpose] =
+            QVariantList{digestOf(reach)} + all.value(reach.purpose).toList().mid(0, mostRemembered - 1);
+        return QVariant(all);
     });
 }
 

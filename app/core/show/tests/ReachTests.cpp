@@ -4,6 +4,7 @@
 #include "platform/object/UndoManager.h"
 #include "platform/testing/Testing.h"
 
+#include <QCryptographicHash>
 #include <gtest/gtest.h>
 
 namespace vela {
@@ -94,6 +95,30 @@ TEST(Reach, IsRememberedOfTheNetworkOnlyWithThePassword) {
         sent.wasRead(next);
         EXPECT_EQ(sent.isHeldBack(next), !hadPassword);
     }
+}
+
+TEST(Reach, IsStillRememberedAfterManyOfAnotherKind) {
+    const Reach server{"Stream to", "own.example"};
+    QList<Reach> pictures;
+    for (int i = 0; i <= 2000; i++) pictures.append({"Load a picture", QStringLiteral("http://a.test/%1.png").arg(i)});
+    Reach::allow({server});
+    Reach::allow(pictures);
+    const auto next = make<Show>();
+    for (const Reach& each : {server, pictures.first(), pictures.last()}) each.wasRead(next);
+    EXPECT_EQ(Reach::heldBackIn(*next), QList{pictures.first()});
+}
+
+TEST(Reach, IsStillRememberedFromAnEarlierVersion) {
+    auto& defaults = UserDefaults::standard();
+    const Reach server{"Stream to", "earlier.example"}, folder{"Write recordings into", "/earlier"};
+    const QVariant before = defaults.value("HYRememberedReaches");
+    const QByteArray digest = QCryptographicHash::hash("Stream to\nearlier.example", QCryptographicHash::Sha256);
+    defaults.setValue("HYRememberedReaches", QVariantList{QString::fromLatin1(digest.toBase64())});
+    Reach::allow({folder});
+    const auto next = make<Show>();
+    for (const Reach& each : {server, folder}) each.wasRead(next);
+    EXPECT_TRUE(Reach::heldBackIn(*next).isEmpty());
+    defaults.setValue("HYRememberedReaches", before);
 }
 
 } // namespace
