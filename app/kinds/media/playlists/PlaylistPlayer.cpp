@@ -45,16 +45,12 @@ void PlaylistPlayer::leave(Mode mode) {
         currentItem_ = nullptr;
     } else if (mode == Mode::Program && !isCued_) {
         const auto isAvailable = [](const Item& item) { return !item->notAvailable(); };
-        const auto next = std::find_if(order_.begin() + order_.indexOf(currentItem_) + 1, order_.end(), isAvailable);
+        const auto next = std::find_if(order_.begin() + placeOfCurrent() + 1, order_.end(), isAvailable);
         currentItem_ = next != order_.end() ? *next : order_.value(0);
     }
 }
 
 void PlaylistPlayer::begin() {
-    const PlaylistItems listed = source_.playlist();
-    if (order_.size() > listed.size()) // one was removed while it played
-        order_.removeIf([&](const Item& item) { return !listed.contains(item); });
-    if (!order_.contains(currentItem_)) currentItem_ = nullptr;
     skipped_.clear();
     isCued_ = mode_ != Mode::Off;
     if (mode_ == Mode::Preview) {
@@ -80,22 +76,26 @@ PlaylistItems PlaylistPlayer::drawOrder() const {
     return order;
 }
 
+// One that was removed while it plays stands outside of the order, right behind what is left of those before it.
+qsizetype PlaylistPlayer::placeOfCurrent() const {
+    const qsizetype at = order_.indexOf(currentItem_);
+    return at < 0 && currentItem_ ? order_.indexOf(itemBefore_) : at;
+}
+
 void PlaylistPlayer::updateCurrentPlaylist() {
     std::lock_guard lock(mutex_);
-    const PlaylistItems before = std::exchange(order_, drawOrder());
+    PlaylistItems past = order_.first(placeOfCurrent() + 1);
+    order_ = drawOrder();
     nextOrder_ = drawOrder();
     skipped_.clear();
     if (mode_ == Mode::Preview) storedOrder_ = order_;
     if (!order_.contains(storedItem_)) storedItem_ = nullptr;
     if (order_.contains(currentItem_)) return updateCurrentItem(currentItem_);
+    if (source_.randomActive()) past.clear(); // in another order that place means nothing
+    while (!past.isEmpty() && !order_.contains(past.last())) past.removeLast();
+    itemBefore_ = past.value(past.size() - 1);
     const Item playing = current_ ? current_->item : nullptr;
     isCued_ = mode_ != Mode::Off && !playing;
-    if (playing && !order_.contains(playing)) { // it keeps its place until it is over
-        qsizetype place = 0;
-        for (qsizetype at = before.indexOf(playing) - 1; at >= 0 && place == 0; --at)
-            place = order_.indexOf(before[at]) + 1;
-        order_.insert(place, playing);
-    }
     updateCurrentItem(playing);
 }
 
@@ -113,8 +113,6 @@ void PlaylistPlayer::movePlayheadTo(const Item& item) {
 
 // The preview runs through the list without moving the mark.
 void PlaylistPlayer::updateCurrentItem(const Item& item) {
-    // One that was removed while it played has its place only until another one is current.
-    if (item != currentItem_ && !source_.playlist().contains(currentItem_)) order_.removeOne(currentItem_);
     currentItem_ = item;
     const Item chosen = mode_ == Mode::Preview ? storedItem_ : currentItem_;
     const Item marked = chosen ? chosen : source_.playlist().value(0);
@@ -134,17 +132,17 @@ void PlaylistPlayer::updateTimes() {
     std::lock_guard lock(mutex_);
     totalRemainingTime_ = currentCrossfade_ = 0;
     const HYPlaylistItem* following = nullptr;
-    for (qsizetype at = order_.size() - 1; at >= 0; --at) {
+    const auto crossfadeAfter = [&](const HYPlaylistItem& item) {
+        return following ? crossfadeBetween(item, *following) : 0;
+    };
+    const qsizetype current = placeOfCurrent();
+    for (qsizetype at = order_.size() - 1; at > current; --at) {
         const Item& item = order_.at(at);
-        const double crossfade = following ? crossfadeBetween(*item, *following) : 0;
-        if (item == currentItem_) {
-            currentCrossfade_ = crossfade;
-            break;
-        }
         if (item->notAvailable()) continue;
-        totalRemainingTime_ += item->duration().seconds() - crossfade;
+        totalRemainingTime_ += item->duration().seconds() - crossfadeAfter(*item);
         following = item.get();
     }
+    if (currentItem_) currentCrossfade_ = crossfadeAfter(*currentItem_);
 }
 
 // An item that is not available is tried again at each of its turns, for a drive may come back.
@@ -156,7 +154,7 @@ PlaylistPlayer::Turn PlaylistPlayer::nextTurn() const {
         });
         return found != order.end() ? *found : nullptr;
     };
-    const qsizetype at = order_.indexOf(currentItem_);
+    const qsizetype at = placeOfCurrent();
     if (const Item item = firstOf(order_, isCued_ && at >= 0 ? at : at + 1)) return {item};
     if (mode_ == Mode::Program && !source_.loopActive()) return {};
     return {firstOf(nextOrder_, 0), true};

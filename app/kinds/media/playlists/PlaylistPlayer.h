@@ -52,6 +52,7 @@ private:
     void leave(Mode mode);
     void begin();
     PlaylistItems drawOrder() const;
+    qsizetype placeOfCurrent() const; // in the order; -1 before the first
     void updateCurrentItem(const Item& item);
     Turn nextTurn() const;
     double crossfadeBetween(const HYPlaylistItem& ending, const HYPlaylistItem& starting) const;
@@ -75,9 +76,9 @@ private:
     mutable std::recursive_mutex mutex_; // for the rest; taken before those of the films
     Mode mode_ = Mode::Off;
     PlaylistItems order_, nextOrder_; // the second is that after the wrap
-    Item currentItem_;
-    bool isCued_ = false;    // the current item, or without one the first, has still to begin
-    bool wasChosen_ = false; // by the user, and has not been on air since
+    Item currentItem_, itemBefore_;   // the second counts only while the first is not in the order
+    bool isCued_ = false;             // the current item, or without one the first, has still to begin
+    bool wasChosen_ = false;          // by the user, and has not been on air since
     // Where the program stood when the preview began.
     Item storedItem_;
     PlaylistItems storedOrder_;

@@ -386,6 +386,28 @@ TEST_F(Playlist, AnItemThatIsRemovedOnAirIsNotPlayedAgainAfterAnEarlierOne) {
     EXPECT_THAT(seen, ElementsAre(16, 48, 16, 64));
 }
 
+TEST_F(Playlist, WhatWasChosenAndRemovedBeforeItCameOnAirIsPassedOver) {
+    add({film(16), second(), film(64), film(80)});
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(playsUntil([&] { return !seen.isEmpty() && seen.last() == 48; }));
+    source->removeItemsAtIndexes({1});
+    source->movePlayheadToIndex(1);
+    source->removeItemsAtIndexes({1});
+    ASSERT_TRUE(playsToTheEnd());
+    EXPECT_THAT(seen, ElementsAre(16, 48, 80));
+}
+
+TEST_F(Playlist, ARandomListPlaysAllThatIsLeftAfterAnItemThatIsRemovedOnAir) {
+    add({film(16), second(), film(64), film(80), film(96)});
+    source->randomActive = true;
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(playsUntil([&] { return !seen.isEmpty() && seen.last() == 48; }));
+    source->removeItemsAtIndexes({1});
+    seen.clear();
+    ASSERT_TRUE(playsToTheEnd());
+    EXPECT_THAT(seen.sliced(1), ::testing::UnorderedElementsAre(16, 64, 80, 96));
+}
+
 TEST_F(Playlist, WhenItsListIsClearedOnAirItEndsWithTheItemThatPlays) {
     add({film(16), second()});
     source->loopActive = true;
