@@ -77,7 +77,8 @@ QVariantMap HYPlaylistItem::dictionaryRepresentation() const {
 
 void HYPlaylistItem::readTracks(std::function<void()> didRead) {
     const auto file = fileReference();
-    if (!file) return;
+    // All items of a disk are back at once, and each of them asks for all.
+    if (!file || isBeingRead) return;
     if (hasAudio || hasVideo) { // its disk may have been away at its last turn
         if (notAvailable() && file->canBeOpened()) notAvailable = false;
         return;
@@ -91,9 +92,11 @@ void HYPlaylistItem::readTracks(std::function<void()> didRead) {
         self->takeTracks(asset);
         didRead();
     };
-    const auto asset = lookAtFile(path, Seconds(0), open, late);
-    isBeingRead = !asset;
-    if (asset) takeTracks(*asset);
+    isBeingRead = true; // first, as the answer may come late and yet before the next line
+    if (const auto asset = lookAtFile(path, Seconds(0), open, late)) {
+        isBeingRead = false;
+        takeTracks(*asset);
+    }
 }
 
 void HYPlaylistItem::takeTracks(const AssetRef& asset) {

@@ -29,7 +29,8 @@ public:
 
     // As the file was when it was last opened.
     std::atomic<bool> hasAudio = false, hasVideo = false;
-    // Opens the file, unless its tracks are known and it is only back again. `didRead` is called when that took longer.
+    // Opens the file, unless that is under way, or its tracks are known and it is only back again. `didRead` is called
+    // when that took longer.
     void readTracks(std::function<void()> didRead);
     std::atomic<bool> isBeingRead = false;
     // Its disk has not told yet whether it is a playlist or a folder, whose tracks take its place. Stored.

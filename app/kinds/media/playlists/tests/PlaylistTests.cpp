@@ -300,6 +300,21 @@ TEST_F(Playlist, GoesOnWhenTheDiskOfItsLastItemsIsBack) {
     EXPECT_TRUE(spinUntil([&] { return source->troubles->isEmpty(); }, 30000)) << "nothing is wrong any more";
 }
 
+TEST_F(Playlist, AnItemIsReadOnceHoweverOftenItsListAsksForThat) {
+    const SilentVolume disk;
+    if (!disk.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    ASSERT_TRUE(QFile::copy(film(16), disk.nearPath("far.mov")));
+    const auto item = make<HYPlaylistItem>();
+    item->fileReference = show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(disk.path("far.mov")),
+                                                                            HYFileReferenceModeAbsolutePath);
+    disk.stop();
+    int readings = 0;
+    for (int other = 0; other < 3; ++other) item->readTracks([&] { ++readings; });
+    disk.goOn();
+    ASSERT_TRUE(spinUntil([&] { return item->hasVideo.load(); }, 30000));
+    EXPECT_FALSE(spinUntil([&] { return readings > 1; }, 500));
+}
+
 TEST_F(Playlist, GoesOnWithTheNextItemWhenTheDiskOfOneIsPulledOut) {
     SilentVolume disk;
     if (!disk.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
