@@ -81,8 +81,9 @@ LayerDrop::LayerDrop(const Ref<Show>& show, const QList<DragItem>& items) : show
         if (item.contains(HYLayerPasteboardType)) {
             layer_ = item[HYLayerPasteboardType].toMap();
         } else if (item.contains(templateType)) {
-            const QVariantMap dragged = item[templateType].toMap();
-            template_ = templateFor(show, dragged["layerTemplateIdentifier"], dragged["version"]);
+            template_ = std::dynamic_pointer_cast<HYLayerTemplate>(
+                HYLayerTemplateRepository::sharedLayerTemplateRepository().templateWithIdentifier(
+                    item[templateType].toMap()["identifier"].toString()));
         } else if (item.contains(HYSourceTemplatePasteboardType)) {
             sourceTemplate_ =
                 HYSourceTemplatesRepository::sharedSourceTemplatesRepository().templateWithPasteboardPropertyList(
@@ -118,7 +119,10 @@ bool LayerDrop::insertAtIndex(int index) const {
     const auto show = show_.lock();
     if (!show) return false;
     if (hasLayer()) return isFromDocument(layer_, *show) ? moveLayer(*show, index) : pasteAtIndex(index);
-    if (template_) return show->layers->insertLayerTemplate(template_, index) != nullptr;
+    if (template_) {
+        const auto own = templateFor(show, template_->compositionIdentifier(), template_->version());
+        return show->layers->insertLayerTemplate(own, index) != nullptr;
+    }
     bool isDone = false;
     for (const auto& source : takeSources(*show)) isDone |= insertLayerForSource(*show->layers, source, index);
     return isDone;

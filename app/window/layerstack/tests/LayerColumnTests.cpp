@@ -347,7 +347,7 @@ TEST_F(LayerColumn, LayersAreMovedPastedAndTakenFromOtherShows) {
     EXPECT_EQ(show->sourceRepository->sources(), sources) << "they would come without the layer";
 }
 
-TEST_F(LayerColumn, TheCompositionOfAnotherShowComesWithTheLayerAndNotWithTheQuestionWhetherItCouldBePasted) {
+TEST_F(LayerColumn, TheCompositionOfAnotherShowComesWithTheLayerAndNotBefore) {
     auto& templates = HYLayerTemplateRepository::sharedLayerTemplateRepository();
     const auto shipped = addLayer()->layerTemplate();
     const QFileInfo file(shipped->compositionURL().toLocalFile());
@@ -355,15 +355,21 @@ TEST_F(LayerColumn, TheCompositionOfAnotherShowComesWithTheLayerAndNotWithTheQue
     templates.addCompositionTemplates(
         {QVariantMap{{"compositionIdentifier", "own"}, {"version", shipped->version()}, {"filename", file.fileName()}}},
         file.path(), elsewhere);
-    const Layer layer =
-        elsewhere->layers->insertLayerTemplate(templates.layerTemplateForShow(elsewhere, "own", shipped->version()), 0);
+    const auto own = templates.layerTemplateForShow(elsewhere, "own", shipped->version());
+    const Layer layer = elsewhere->layers->insertLayerTemplate(own, 0);
     ASSERT_TRUE(layer);
     copyToClipboard({DragItem{{HYLayerPasteboardType, layerPasteboardPropertyList(*layer)}}});
     EXPECT_TRUE(container.canPaste());
+    const DragItem picked{{HYLayerTemplate::writableTypesForPasteboard().first(), own->pasteboardPropertyList()}};
+    const std::unique_ptr<QMimeData> passing(makeDragData({picked}));
+    EXPECT_TRUE(hover(container.viewport(), *passing, {100, 400}));
     EXPECT_EQ(templates.templatesBroughtBy(show).size(), 0) << "this show would answer for what that one reaches";
     container.paste();
     EXPECT_EQ(templates.templatesBroughtBy(show).size(), 1);
     EXPECT_EQ(stack.layers().size(), 2);
+    EXPECT_TRUE(drop({picked}, {100, 400}));
+    ASSERT_EQ(stack.layers().size(), 3);
+    EXPECT_EQ(stack.layers().last()->layerTemplate(), own);
 }
 
 TEST_F(LayerColumn, ACopiedLayerHoldsNoSecrets) {
