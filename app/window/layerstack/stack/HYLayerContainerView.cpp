@@ -11,6 +11,7 @@
 #include "app/core/show/Show.h"
 #include "app/window/layerstack/ListBackground.h"
 #include "app/window/layerstack/ViewCommands.h"
+#include "platform/ui/Alert.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/DragHint.h"
 
@@ -218,8 +219,12 @@ bool HYLayerContainerView::canPaste() const {
 }
 
 void HYLayerContainerView::paste() {
-    if (stack())
-        LayerDrop(show_.lock(), clipboardItems()).pasteAtIndex(selected_ ? indexOf(selected_) : int(rows_.size()));
+    if (!stack()) return;
+    const int index = selected_ ? indexOf(selected_) : int(rows_.size());
+    if (LayerDrop(show_.lock(), clipboardItems()).pasteAtIndex(index)) return;
+    Alert("This layer can't be pasted.",
+          "It is drawn by a composition that came with its show. Open that show, and paste the layer again.")
+        .show();
 }
 
 // ---- Dragging a row

@@ -343,8 +343,16 @@ TEST_F(LayerColumn, LayersAreMovedPastedAndTakenFromOtherShows) {
     unknown["DehydratedLayer"] = dried;
     copyToClipboard({DragItem{{HYLayerPasteboardType, unknown}}});
     const auto sources = show->sourceRepository->sources();
+    QStringList told;
+    Alert::setAnswerer([&](Alert& alert) {
+        told.append(alert.messageText);
+        return Alert::FirstButton;
+    });
     container.paste();
+    hearAnswers();
+    Alert::setAnswerer({});
     EXPECT_EQ(show->sourceRepository->sources(), sources) << "they would come without the layer";
+    EXPECT_EQ(told, QStringList("This layer can't be pasted."));
 }
 
 TEST_F(LayerColumn, TheCompositionOfAnotherShowComesWithTheLayerAndNotBefore) {
