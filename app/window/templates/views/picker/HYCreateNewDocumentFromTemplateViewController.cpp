@@ -150,8 +150,11 @@ QWidget* HYCreateNewDocumentFromTemplateViewController::makeCustomDimensions() {
 void HYCreateNewDocumentFromTemplateViewController::reloadData(const Ref<HYShowSettingsDocumentSegment>& segment,
                                                                HYDocumentTemplateCategorie category) {
     view();
-    // When only the list was read anew, what the user has chosen meanwhile stays.
-    const bool isSame = documentSegment_ && documentSegment_->fileURL == segment->fileURL;
+    // When only the list was read anew, what the user has chosen meanwhile stays. Another template may have its place.
+    const auto& format = *segment->showSettings;
+    const bool isSame = documentSegment_ && documentSegment_->fileURL == segment->fileURL &&
+                        documentSegment_->showSettings->videoDimensions() == format.videoDimensions() &&
+                        documentSegment_->showSettings->frameRate() == format.frameRate();
     documentSegment_ = segment;
     isUserTemplate_ = category == HYDocumentTemplateCategorie::userDefined;
     if (!isSame) {

@@ -265,6 +265,21 @@ TEST_F(NewShow, AShowBecomesATemplateAndThatARecentShow) {
     EXPECT_TRUE(spinUntil([&] { return says("Blank Settings:"); }, Patience));
 }
 
+TEST_F(NewShow, OffersTheSizeOfATemplateThatIsReplacedWhileItIsSelected) {
+    const auto offered = [this] {
+        return named<TextField>("Width")->text() + u'x' + named<TextField>("Height")->text();
+    };
+    writeTemplate(ownTemplate("Wall.hytemplate"), {}, {{"width", 300}, {"height", 200}});
+    showWindow();
+    select("Wall");
+    ASSERT_TRUE(named<TextField>("Width"));
+    EXPECT_EQ(offered(), "300x200");
+    writeTemplate(ownTemplate("Wall.hytemplate"), {}, {{"width", 400}, {"height", 100}});
+    NotificationCenter::shared().post(HYTemplateRepositoryTemplatesChangedNotification);
+    endTurn();
+    EXPECT_EQ(offered(), "400x100");
+}
+
 TEST_F(NewShow, ATemplateOnASilentDiskIsNotReplacedUnasked) {
     const SilentVolume disk;
     if (!disk.isMounted()) GTEST_SKIP() << "no such volumes here";
