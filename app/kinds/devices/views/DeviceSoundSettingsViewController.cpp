@@ -19,8 +19,10 @@ Ref<ViewController> settingsOfDevice(const Ref<HYDevice>& device, const Ref<Show
     const auto other = show && !wrapped->saveSettings().isEmpty() ? device->showOnAirOutside(*show) : nullptr;
     if (other) {
         const auto information = make<HYUserInfoViewController>();
+        // Each show has wishes of its own for a feed.
+        const QString advice = wrapped->isFeed() ? "It can be set here when that is over." : "Set it there.";
         information->labelString =
-            QStringLiteral("“%1” is on air with this device. Set it there.").arg(other->displayName());
+            QStringLiteral("“%1” is on air with this device. %2").arg(other->displayName(), advice);
         return information;
     }
     device->prepareFor(show);
