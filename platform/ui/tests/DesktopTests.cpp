@@ -330,11 +330,12 @@ TEST(Alert, LetsCoalescedCallsRun) {
     setHasDisplay(true);
     auto target = make<Object>();
     int calls = 0;
-    auto close = Timer::once(Queue::main(), Seconds(0.3), [] { QApplication::activeModalWidget()->close(); });
+    Timer close; // counts from the calls: the first window of a process takes its time
     auto ask = Timer::once(Queue::main(), Seconds(0.02), [&] {
         for (int i = 0; i < 3; ++i)
             performCoalesced(
                 target, "save", [&] { ++calls; }, {}, Seconds(0.02));
+        close = Timer::once(Queue::main(), Seconds(0.3), [] { QApplication::activeModalWidget()->close(); });
     });
     Alert("Network lost", "").runModal();
     EXPECT_EQ(calls, 1);
