@@ -12,6 +12,7 @@
 #include "platform/data/PropertyList.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/threads/HostClock.h"
 #include "platform/threads/MainThread.h"
 
 namespace vela {
@@ -27,14 +28,21 @@ Error readFailure(const QString& reason) {
                              "Partial document creation failed. Could not create dictionary.");
 }
 
-// A list that is about to be shown doesn't wait for a template whose disk sleeps. The next list has it.
+// A list that is about to be shown doesn't wait for a template whose disk sleeps. The next lists have it: one comes for
+// each that was late, and if they asked a slow disk again they would go on and on.
 Result<QVariantMap> documentAt(const QString& path) {
     if (!isMainThread()) return readDictionaryFile(path);
-    static std::map<QString, Result<QVariantMap>> late;
-    if (const auto came = late.extract(path)) return came.mapped();
+    struct Late {
+        Result<QVariantMap> document;
+        double cameAt;
+    };
+    static std::map<QString, Late> late;
+    constexpr double freshness = 10; // seconds
+    std::erase_if(late, [](const auto& entry) { return hostSeconds() - entry.second.cameAt > freshness; });
+    if (const auto came = late.find(path); came != late.end()) return came->second.document;
     const auto read = [path] { return readDictionaryFile(path); };
     const auto document = lookAtFile(path, briefPatience, read, [path](const Result<QVariantMap>& came) {
-        late.insert_or_assign(path, came);
+        late.insert_or_assign(path, Late{came, hostSeconds()});
         NotificationCenter::shared().post(HYTemplateRepositoryTemplatesChangedNotification);
     });
     return document ? *document : posixError(ETIMEDOUT, path);

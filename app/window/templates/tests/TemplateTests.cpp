@@ -3,6 +3,8 @@
 #include "app/window/templates/HYDocumentTemplateViewModel.h"
 #include "app/window/templates/HYUrlContentDownloader.h"
 #include "app/window/templates/TemplateFiles.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/testing/SilentVolume.h"
 #include "platform/testing/Testing.h"
 
 #include <QTemporaryDir>
@@ -45,6 +47,27 @@ TEST_F(Templates, ListsThoseThatCanBeRead) {
     EXPECT_EQ(listed(Category::userDefined),
               QStringList({"Deep.hytemplate", "Link.hytemplate", "Zulu.hyshow", "beta.hytemplate"}));
     EXPECT_EQ(listed(Category::quickstart), QStringList({"Blank.hyshow", "Interview.hyshow", "Presentation.hyshow"}));
+}
+
+TEST_F(Templates, AListOfThoseOnASlowDiskComesToRest) {
+    const SilentVolume share({"--read-rate=40k"});
+    if (!share.isMounted()) GTEST_SKIP() << "no such volumes here";
+    for (const char* name : {"Far.hytemplate", "Out.hytemplate"}) {
+        writeTemplate(share.nearPath(name), {{"description", QString(8000, u'x')}});
+        QFile::link(share.path(name), ownTemplate(name));
+    }
+    int changes = 0, lists = 0;
+    const Token token = NotificationCenter::shared().observe(HYTemplateRepositoryTemplatesChangedNotification,
+                                                             [&](Notification&) { ++changes; });
+    QStringList names = listed(Category::userDefined);
+    const auto isWhole = [&] { // as in the window, which lists them anew at each change
+        for (; lists < changes; ++lists) names = listed(Category::userDefined);
+        return names.size() == 2;
+    };
+    ASSERT_TRUE(spinUntil(isWhole, 60000));
+    const int enough = lists + 10; // for what was asked before
+    EXPECT_FALSE(spinUntil([&] { return isWhole(), lists > enough; }, 10000));
+    EXPECT_EQ(names.size(), 2);
 }
 
 TEST_F(Templates, MetadataThatIsWrongIsSkippedKeyByKey) {
