@@ -29,23 +29,24 @@ Error readFailure(const QString& reason) {
 }
 
 // A list that is about to be shown doesn't wait for a template whose disk sleeps. The next lists have it: one comes for
-// each that was late, and if they asked a slow disk again they would go on and on.
+// each that was late, and if they asked a slow disk again, also for what is being read, they would go on and on.
 Result<QVariantMap> documentAt(const QString& path) {
     if (!isMainThread()) return readDictionaryFile(path);
     struct Late {
-        Result<QVariantMap> document;
-        double cameAt;
+        Result<QVariantMap> document; // an error until it is there
+        double since;
     };
     static std::map<QString, Late> late;
     constexpr double freshness = 10; // seconds
-    std::erase_if(late, [](const auto& entry) { return hostSeconds() - entry.second.cameAt > freshness; });
-    if (const auto came = late.find(path); came != late.end()) return came->second.document;
+    std::erase_if(late, [](const auto& entry) { return hostSeconds() - entry.second.since > freshness; });
+    if (const auto known = late.find(path); known != late.end()) return known->second.document;
     const auto read = [path] { return readDictionaryFile(path); };
     const auto document = lookAtFile(path, briefPatience, read, [path](const Result<QVariantMap>& came) {
         late.insert_or_assign(path, Late{came, hostSeconds()});
         NotificationCenter::shared().post(HYTemplateRepositoryTemplatesChangedNotification);
     });
-    return document ? *document : posixError(ETIMEDOUT, path);
+    if (document) return *document;
+    return late.insert_or_assign(path, Late{posixError(ETIMEDOUT, path), hostSeconds()}).first->second.document;
 }
 
 } // namespace
