@@ -104,8 +104,10 @@ void HYRecordingManager::setup() {
         const auto path = stringValue(entry);
         if (!path || parts.contains(*path)) continue;
         QStringList files = earlier.value(*path).toStringList();
-        if (presenceOfFile(*path) == FilePresence::Missing) { // the one before takes its place
-            if (!files.isEmpty()) earlier[files.takeLast()] = files;
+        if (presenceOfFile(*path) == FilePresence::Missing) {
+            if (files.isEmpty()) continue;
+            const QString before = files.takeLast(); // takes its place
+            earlier[before] = files;
             continue;
         }
         const QUrl url = QUrl::fromLocalFile(*path);

@@ -530,6 +530,20 @@ TEST_F(Recording, TheRecentOnesAreRememberedNewestFirst) {
     EXPECT_EQ(make<HYRecordingManager>()->arrangedObjects(), QList<QUrl>{QUrl::fromLocalFile(closed[1])});
 }
 
+// As when it was stopped just as it went on, and the program quit before that file was closed.
+TEST_F(Recording, OneWhoseLastFileIsGoneHasEachOfTheOthersOnce) {
+    const QStringList paths{folder.filePath("Take.mov"), folder.filePath("Take 2.mov")};
+    for (const QString& path : paths) ASSERT_TRUE(writeFileAtomically(path, "a film"));
+    const QString gone = folder.filePath("Take 3.mov");
+    UserDefaults::standard().setValue(RecentRecordingsKey, QStringList{gone, paths[1], paths[0]});
+    UserDefaults::standard().setValue(EarlierFilesKey, QVariantMap{{gone, paths}});
+    const auto recent = make<HYRecordingManager>();
+    UserDefaults::standard().remove(EarlierFilesKey);
+    const QUrl first = QUrl::fromLocalFile(paths[0]), second = QUrl::fromLocalFile(paths[1]);
+    EXPECT_EQ(recent->arrangedObjects(), QList<QUrl>{second});
+    EXPECT_EQ(recent->filesOf(second), (QList<QUrl>{first, second}));
+}
+
 TEST(RecordingFolders, ARecordingGoesOnWhereItCan) {
     const Error moved(WriterErrorDomain, MovieFileWriter::FileGone), codec(MediaErrorDomain, -1), other("test", 1);
     const auto disk = [](int reason) { return Error(PosixErrorDomain, reason); };
