@@ -163,9 +163,16 @@ void HYVideoEncoderSettings::configureWriter(NMMOWriter& writer, uint32_t defaul
     const bool isConstant = constantBitRate() && isConstantBitRateSupported();
     (isConstant ? compression.constantBitRate : compression.averageBitRate) = bitsPerSecond(videoDataRate);
     compression.maxKeyFrameIntervalDuration = std::max(1.0, videoKeyFrameInterval());
-    if (const auto found = context())
-        compression.expectedFrameRate =
-            1 / HYOutputDispatcher::frameDurationFor(frameRateOption, *found, videoProvider).seconds();
+    if (const auto found = context()) {
+        const auto rateWith = [&](unsigned option) {
+            return 1 / HYOutputDispatcher::frameDurationFor(option, *found, videoProvider).seconds();
+        };
+        constexpr unsigned asTheyCome = 0, asTheShow = 1;
+        compression.expectedFrameRate = rateWith(frameRateOption);
+        // A screen on which somebody types now may show a film later.
+        if (frameRateOption() == asTheyCome)
+            compression.expectedFrameRate = std::max(compression.expectedFrameRate, rateWith(asTheShow));
+    }
     if (codec == h264) compression.profileLevel = videoHProfileLevelName;
     writer.setVideoEncoderSettings(compression);
 }

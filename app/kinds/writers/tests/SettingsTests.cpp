@@ -1,5 +1,6 @@
 #include "WriterTest.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/sources/AudibleSource.h"
 #include "libs/mediawriters/MovieFileWriter.h"
 #include "platform/data/Json.h"
@@ -177,6 +178,21 @@ TEST_F(Settings, TheSizeFollowsItsRuleAndIsKeptWithinTheShow) {
         EXPECT_EQ(bool(video->validateValueForKey("videoSizeWidth", value)), typed == kept);
         EXPECT_EQ(value, kept);
     }
+}
+
+// By the rate it chooses its threads, and how often a picture is coded whole.
+TEST_F(Settings, TheEncoderIsReadyForASourceThatComesFasterLater) {
+    const auto source = make<Microphone>(show); // any has pictures
+    const auto frame = std::make_shared<NMCoreVideoFrame>(PixelBuffer::create({32, 18}));
+    frame->setDuration({1, 5});
+    source->setVideoFrameAndApplyFilter(frame);
+    show->sourceRepository->insertSource(source);
+    const auto output = addRecording();
+    output->videoProvider()->selectVideoSourceWithIdentifier(source->identifier());
+    ASSERT_EQ(output->videoProvider()->frameRate(), MediaTime(1, 5));
+    const auto writer = make<NMMOAVFoundationURLWriter>(url);
+    output->recordSettings()->streamAdvancedSettings->videoDataSettings->configureWriter(*writer);
+    EXPECT_DOUBLE_EQ(writer->videoEncoderSettings().expectedFrameRate, 1 / show->frameRate().seconds());
 }
 
 TEST_F(Settings, OddAndOlderRecordsStillMakeAWriter) {
