@@ -177,7 +177,9 @@ bool HYFileUploaderSettings::start() {
         beep();
         return false;
     }
-    if (std::exchange(uploading_, recording_).number != recording_.number) sent_ = 0;
+    const bool isOther = std::exchange(uploading_, recording_).number != recording_.number;
+    const auto places = reaches();
+    if (std::exchange(sentTo_, places) != places || isOther) sent_ = 0;
     if (!sendNext()) return false;
     fractionCompleted = 0;
     currentUploadFileSize = lastRecordingFileSize();

@@ -32,8 +32,8 @@ public:
     // Tells on the main thread whether all its files are there.
     void findRecording(const std::function<void(const Error&)>& then) const;
 
-    // Sends all files of the recording, one after the other, but for those that an upload that was broken off has sent.
-    // False, with a beep, before any recording has ended; false when the service refuses.
+    // Sends all files of the recording, one after the other, but for those that an upload that was broken off has sent
+    // to the same place. False, with a beep, before any recording has ended; false when the service refuses.
     bool start();
     void stop();
     Property<QUrl> currentlyUploadingURL{this, "currentlyUploadingURL"}; // empty while no upload runs
@@ -75,6 +75,7 @@ private:
     Recording recording_;             // the last one
     Recording uploading_;             // which is sent, or was; others may end meanwhile
     qsizetype sent_ = 0;              // of its files
+    QList<Reach> sentTo_;             // where those are
     QHash<QUrl, qint64> sizes_;       // of the files of both
     qint64 initialUploadedBytes_ = 0; // when the speed began to be measured
     double initialTimestamp_ = 0;

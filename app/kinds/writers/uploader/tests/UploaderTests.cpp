@@ -121,6 +121,30 @@ TEST_F(Uploader, ARecordingThatEndsMeanwhileDoesNotPassForTheOneThatWasSent) {
     EXPECT_EQ(*readFile(target.filePath("Next.mov")), "next");
 }
 
+TEST_F(Uploader, ARecordingInSeveralFilesIsWholeInEachFolder) {
+    const QString last = home.filePath("Last.mov");
+    ASSERT_TRUE(writeFileAtomically(last, "last") && writeFileAtomically(target.filePath("Last.mov"), "another"));
+    const auto service = choose<Folder>();
+    service->folderPath = target.path();
+    service->copyFile = true;
+    NotificationCenter::shared().post(
+        HYFileWriterOutputDestinationDidStopNotification, nullptr,
+        {{"URL", QUrl::fromLocalFile(last)},
+         {RecordingEarlierFilesKey, QVariant::fromValue(QList<QUrl>{QUrl::fromLocalFile(recording)})}});
+    const auto uploads = [&] {
+        output->start();
+        EXPECT_TRUE(spinUntil([&] { return !output->isActive(); }, 30000));
+        return settings->uploadSucceeded();
+    };
+    EXPECT_FALSE(uploads());
+    EXPECT_TRUE(QFile::exists(copy));
+
+    const QTemporaryDir other;
+    service->folderPath = other.path();
+    EXPECT_TRUE(uploads());
+    EXPECT_EQ(QDir(other.path()).entryList(QDir::Files), (QStringList{"Last.mov", QFileInfo(copy).fileName()}));
+}
+
 TEST_F(Uploader, SaysThatTheFolderHasGoneAndTakesItBack) {
     const QString volume = home.filePath("volume");
     ASSERT_TRUE(QDir().mkdir(volume));
