@@ -1,5 +1,6 @@
 #include "app/core/show/LastRecording.h"
 
+#include "app/base/shell/LaunchSteps.h"
 #include "app/core/show/RecordingNotification.h"
 #include "app/core/show/Show.h"
 #include "platform/data/FileLooks.h"
@@ -15,7 +16,8 @@ namespace {
 // Posted when any of them has changed.
 const QString changed = QStringLiteral("LastRecordingsDidChange");
 
-// The last recording of each show that was open since the launch. Lives as long as the process.
+// The last recording of each show that was open since the launch, and that of an earlier one. Lives as long as the
+// process.
 class LastRecordings : public Object {
 public:
     static LastRecordings& shared() {
@@ -23,14 +25,19 @@ public:
         return **recordings;
     }
 
-    std::optional<Recording> of(const Ref<Show>& show) const {
+    // Without files when there is none.
+    Recording of(const Ref<Show>& show) const {
         std::lock_guard lock(mutex_);
         const Last* found = nullptr;
         for (const Last& each : all_) {
             if (each.show.lock() == show) return each.recording;
             if (!found || each.order.stopped() > found->order.stopped()) found = &each;
         }
-        return found ? std::optional(found->recording) : std::nullopt;
+        return found ? found->recording : stored_;
+    }
+    void keepStored(const Recording& recording) {
+        std::lock_guard lock(mutex_);
+        stored_ = recording;
     }
 
 protected:
@@ -69,15 +76,20 @@ private:
         {
             std::lock_guard lock(mutex_);
             for (Last& each : all_) std::ranges::replace(each.recording.files, from, to);
+            std::ranges::replace(stored_.files, from, to);
         }
         NotificationCenter::shared().post(changed, this);
     }
 
     mutable std::mutex mutex_;
     std::vector<Last> all_;
+    Recording stored_; // of an earlier launch
     quint64 count_ = 0;
     Token tokens_[2];
 };
+
+// Those who follow may come when it has ended.
+const bool provided = LaunchSteps::provide("RecordingManager", [] { LastRecordings::shared(); });
 
 // Of an earlier launch. One on a drive that does not answer counts, too: an older recording is not the one that is
 // meant.
@@ -97,17 +109,18 @@ Recording storedRecording() {
 Token followLastRecording(const Ref<Show>& show, const Object* observer,
                           const std::function<void(const Recording&)>& handler) {
     const auto tell = [show = Weak<Show>(show), handler, observer = observer->weak_from_this(),
-                       told = std::make_shared<Recording>()](const Recording& otherwise) {
-        const Recording recording = LastRecordings::shared().of(show.lock()).value_or(otherwise);
+                       told = std::make_shared<Recording>()] {
+        const Recording recording = LastRecordings::shared().of(show.lock());
         const auto listener = observer.lock();
         if (listener && !recording.files.isEmpty() && std::exchange(*told, recording) != recording) handler(recording);
     };
-    const auto hear = [tell](Notification&) { dispatch_async_to_main_if_needed([tell] { tell({}); }); };
+    const auto hear = [tell](Notification&) { dispatch_async_to_main_if_needed(tell); };
     const auto token = std::make_shared<Token>(
         NotificationCenter::shared().observe(observer, changed, &LastRecordings::shared(), hear));
     Queue::global().async([isFollowed = std::weak_ptr(token), tell] {
         Queue::main().async([isFollowed, tell, stored = storedRecording()] {
-            if (!isFollowed.expired()) tell(stored);
+            LastRecordings::shared().keepStored(stored);
+            if (!isFollowed.expired()) tell();
         });
     });
     return Token([token] { token->reset(); });
