@@ -177,9 +177,7 @@ bool HYFileUploaderSettings::start() {
         beep();
         return false;
     }
-    const bool isOther = std::exchange(uploading_, recording_).number != recording_.number;
-    const auto places = reaches();
-    if (std::exchange(sentTo_, places) != places || isOther) sent_ = 0;
+    if (std::exchange(uploading_, recording_).number != recording_.number) sent_ = 0;
     if (!sendNext()) return false;
     fractionCompleted = 0;
     currentUploadFileSize = lastRecordingFileSize();
@@ -192,8 +190,10 @@ bool HYFileUploaderSettings::start() {
 
 bool HYFileUploaderSettings::sendNext() {
     const auto service = uploadService();
+    const auto places = reaches();
+    if (std::exchange(sentTo_, places) != places) sent_ = 0; // another place gets all, also one chosen meanwhile
     const QUrl next = uploading_.files.value(sent_);
-    const auto file = Reach::grant(context()->document(), reaches(), next.toLocalFile());
+    const auto file = Reach::grant(context()->document(), places, next.toLocalFile());
     if (!service || !file || !service->startUpload(*file)) return false;
     currentlyUploadingURL = next;
     return true;

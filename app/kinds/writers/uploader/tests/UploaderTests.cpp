@@ -131,18 +131,21 @@ TEST_F(Uploader, ARecordingInSeveralFilesIsWholeInEachFolder) {
         HYFileWriterOutputDestinationDidStopNotification, nullptr,
         {{"URL", QUrl::fromLocalFile(last)},
          {RecordingEarlierFilesKey, QVariant::fromValue(QList<QUrl>{QUrl::fromLocalFile(recording)})}});
-    const auto uploads = [&] {
+    const auto uploads = [&](const QString& folderChosenMeanwhile) {
         output->start();
+        service->folderPath = folderChosenMeanwhile;
         EXPECT_TRUE(spinUntil([&] { return !output->isActive(); }, 30000));
         return settings->uploadSucceeded();
     };
-    EXPECT_FALSE(uploads());
+    EXPECT_FALSE(uploads(target.path()));
     EXPECT_TRUE(QFile::exists(copy));
 
-    const QTemporaryDir other;
+    const QTemporaryDir other, third;
     service->folderPath = other.path();
-    EXPECT_TRUE(uploads());
-    EXPECT_EQ(QDir(other.path()).entryList(QDir::Files), (QStringList{"Last.mov", QFileInfo(copy).fileName()}));
+    for (const QTemporaryDir* chosen : {&other, &third}) {
+        EXPECT_TRUE(uploads(chosen->path()));
+        EXPECT_EQ(QDir(chosen->path()).entryList(QDir::Files), (QStringList{"Last.mov", QFileInfo(copy).fileName()}));
+    }
 }
 
 TEST_F(Uploader, SaysThatTheFolderHasGoneAndTakesItBack) {
