@@ -16,6 +16,8 @@ namespace {
 using Answer = Result<QVariantMap>;
 
 constexpr Seconds announcementDelay(10); // until Facebook has the video's comments
+constexpr Seconds betweenChecks(60);
+constexpr int noSuchObject = 100; // of Facebook's codes
 const bool added = addStreamingServiceKind<HYFacebookStreamingService>(NMFacebookAccount::provider);
 
 Answer noAnswer() {
@@ -136,15 +138,28 @@ void HYFacebookStreamingService::prepare(bool isReconnect, Prepared done) {
     done(true);
 }
 
+// The connection was lost anew, perhaps because the video is over.
+void HYFacebookStreamingService::pause() {
+    liveVideoTimer_.cancel();
+    nextCheck_ = {};
+}
+
+// An attempt is made each second, and Facebook takes a few hundred requests an hour. So one answer does for a while.
 void HYFacebookStreamingService::checkLiveVideo(Prepared done) {
-    const auto handler = [this, done](const Answer& answer) {
-        // While the network is away there is no answer, which says nothing about the video and its audience.
-        if (!answer && answer.error().domain() != HYFacebookAPIErrorDomain) return done(false);
-        if (answer && answer->value("seconds_left").toLongLong() >= 1 &&
-            textOf(answer->value("status")).startsWith("LIVE")) {
-            followLiveVideo();
-            return done(true);
-        }
+    const auto goOn = [this, done](bool isKnownToBeLive) {
+        followLiveVideo();
+        done(isKnownToBeLive);
+    };
+    if (Clock::now() < nextCheck_) return goOn(true);
+    const auto handler = [this, done, goOn](const Answer& answer) {
+        const Error error = answer.error();
+        if (!error || error.domain() == HYFacebookAPIErrorDomain) nextCheck_ = Clock::now() + clockSpan(betweenChecks);
+        const bool isLive = answer && answer->value("seconds_left").toLongLong() >= 1 &&
+                            textOf(answer->value("status")).startsWith("LIVE");
+        // Neither a silence nor a refusal, such as of too many requests or of a sign-in that has ended, says anything
+        // about the video and its audience.
+        const bool isUnknown = error && !error.is(HYFacebookAPIErrorDomain, noSuchObject);
+        if (isLive || isUnknown) return goOn(isLive);
         forgetLiveVideo();
         prepare(true, done);
     };

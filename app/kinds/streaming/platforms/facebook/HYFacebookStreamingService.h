@@ -3,6 +3,7 @@
 #include "app/kinds/streaming/platforms/PlatformStreamingService.h"
 #include "app/kinds/streaming/platforms/facebook/HYFacebookStreamDestination.h"
 #include "libs/accounts/services/FacebookLogin.h"
+#include "platform/threads/HostClock.h"
 
 namespace vela {
 
@@ -47,7 +48,7 @@ public:
 protected:
     void setup() override;
     void prepare(bool isReconnect, Prepared done) override;
-    void pause() override { liveVideoTimer_.cancel(); }
+    void pause() override;
     void end(Ended done) override;
 
 private:
@@ -71,6 +72,7 @@ private:
     bool isLiveVideoOpen_ = false;
     bool hasAccountChanged_ = false; // while it was started
     bool timeLeftRequested_ = false; // and has not come
+    Clock::time_point nextCheck_;    // of the video, while one connection after the other fails
     std::atomic<bool> hasReceivedSettings_ = false;
     int reloads_ = 0; // only the latest counts
     Timer liveVideoTimer_;

@@ -60,7 +60,11 @@ TEST_F(Platforms, EachGoesLiveComesBackAndEndsItsBroadcastOnce) {
     for (const auto& output : outputs) ASSERT_TRUE(sendsPictures(output)) << qPrintable(serviceOf(output)->name());
 
     nginx.kill();
-    ASSERT_TRUE(spinUntil([&] { return server(facebook).requests("/v8.0/9001").size() >= 4; }, 60000));
+    const auto isVideoChecked = [&] {
+        const auto asked = server(facebook).requests("/v8.0/9001");
+        return std::ranges::any_of(asked, [](auto& each) { return each.fields["fields"] == u"seconds_left,status"; });
+    };
+    ASSERT_TRUE(spinUntil(isVideoChecked, 60000));
     for (const auto& output : outputs) ASSERT_TRUE(spinUntil([&] { return output->isReconnecting(); }, 60000));
     for (const Row& row : table()) announceChangeOf(row.provider); // as each hour
     nginx.start();
@@ -560,9 +564,21 @@ TEST_F(Platforms, FacebookReplacesItsVideoOnlyWhenThatIsOver) {
     server(facebook).answerNext("/v8.0/9001", {502, "<html>"});
     EXPECT_FALSE(prepare(service, true));
     EXPECT_TRUE(prepare(service, true));
+    const auto before = server(facebook).requests("/v8.0/9001").size();
+    for (int attempt = 0; attempt < 3; ++attempt) EXPECT_TRUE(prepare(service, true));
+    EXPECT_LE(server(facebook).requests("/v8.0/9001").size(), before + 1) << "but for the viewers of each minute";
+    const QString address = service->streamRTMPSettings->ingestServerUrlString;
+    for (const int code : {4, 190}) { // too many requests, and a sign-in that has ended
+        end(service, true);
+        server(facebook).answerNext("/v8.0/9001",
+                                    Reply::json(Map{{"error", Map{{"code", code}, {"message", "No"}}}}, 400));
+        EXPECT_FALSE(prepare(service, true));
+        EXPECT_EQ(service->streamRTMPSettings->ingestServerUrlString(), address) << "the stream goes on to it";
+    }
     EXPECT_EQ(faceBook.liveVideos().size(), 1);
     const double timeLeft = service->streamTimeLeft;
     EXPECT_TRUE(spinUntil([&] { return service->streamTimeLeft() != timeLeft; }, 10000)) << "goes on after a reconnect";
+    end(service, true);
     faceBook.setLiveVideo({.id = "9001", .status = "VOD"});
     EXPECT_TRUE(prepare(service, true));
     EXPECT_EQ(std::static_pointer_cast<NMFacebookAccount>(service->account)->liveVideoIdentifier(), "9002");
