@@ -99,7 +99,9 @@ bool HYHTTPSecurityProvider::plainPasswordIsValid(const QByteArray& utf8) const 
 void HYHTTPSecurityProvider::makeUpPassword() {
     isMakingUp_ = true; // nobody gets in between the reading and the new password
     const auto decide = [self = refOf(this)] {
-        if (!self->isUnknown_ && !self->hasPassword()) self->password = newPassword();
+        // One that can't be read now was noted when it was set.
+        const bool mayBeThere = self->isUnknown_ && UserDefaults::standard().boolValue(IsSetKey);
+        if (!mayBeThere && !self->hasPassword()) self->password = newPassword();
         self->isMakingUp_ = false;
     };
     if (!isUnknown_) return decide();

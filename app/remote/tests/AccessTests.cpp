@@ -283,6 +283,25 @@ TEST(Password, KeepsTheDoorShutWhenItIsLost) {
     EXPECT_FALSE(UserDefaults::standard().boolValue("HYHTTPServerHasPassword"));
 }
 
+TEST(Password, IsMadeUpBehindALockedKeyRingUnlessOneIsThere) {
+    for (const bool isThere : {false, true}) {
+        Vault& vault = Vault::locked();
+        if (isThere) vault.kept = "abc";
+        UserDefaults::standard().setValue("HYHTTPServerHasPassword", isThere);
+        const auto security = make<HYHTTPSecurityProvider>(vault);
+        security->makeUpPassword();
+        ASSERT_TRUE(
+            RemoteTest::eventually([&] { return security->storageFailure() && isThere != security->hasPassword(); }));
+        vault.isLocked = false;
+        EXPECT_TRUE(RemoteTest::eventually([&] { return security->retry(), security->hasPassword(); }));
+        security->synchronize();
+        EXPECT_EQ(vault.kept, security->password().toUtf8());
+        EXPECT_EQ(security->passwordIsValid(HashOfAbc), isThere);
+        security->password = "";
+        security->synchronize();
+    }
+}
+
 TEST(Password, LeavesTheDefaultsOnlyWhenItIsStored) {
     Vault& vault = Vault::locked();
     UserDefaults::standard().setValue("HYHTTPServerPassword", "abc");
