@@ -16,6 +16,7 @@
 #include "platform/ui/Images.h"
 
 #include <QPixmap>
+#include <algorithm>
 
 namespace vela {
 
@@ -156,9 +157,7 @@ QVariantMap NMAccount::emptyReadableConfigurationDictionary() {
 }
 
 void NMAccount::creationFinished(std::function<void()> completion) {
-    const QString own = identifier;
-    if (const auto stored = findDuplicate();
-        stored && (own.isNull() || stored->identifier().isNull() || stored->identifier == own)) {
+    if (const auto stored = findDuplicate(); stored && !isNamesakeOf(*stored)) {
         stored->renewFrom(*this);
         return Queue::main().async([completion = std::move(completion)] {
             if (completion) completion();
@@ -204,9 +203,15 @@ bool NMAccount::isDuplicate(bool notifyUser) const {
 }
 
 Ref<NMAccount> NMAccount::findDuplicate() const {
-    for (const auto& other : NMAccountManager::shared().accountsFor(provider_))
-        if (isSameUser(*other)) return other;
-    return nullptr;
+    auto found = NMAccountManager::shared().accountsFor(provider_);
+    found.removeIf([this](const auto& other) { return !isSameUser(*other); });
+    std::ranges::stable_partition(found, [this](const auto& other) { return !isNamesakeOf(*other); });
+    return found.value(0);
+}
+
+bool NMAccount::isNamesakeOf(const NMAccount& other) const {
+    const QString own = identifier, others = other.identifier;
+    return !own.isNull() && !others.isNull() && own != others;
 }
 
 bool NMAccount::isEqualByUsernameAnyTypeFrom(const NMAccount& other) const {

@@ -106,8 +106,10 @@ public:
 
     // Whether a managed account, which may be this one, is the same user's.
     bool isDuplicate(bool notifyUser) const;
-    // The first managed account of the same user, which may be this one.
+    // The first managed account of the same user, which may be this one; else the first of a namesake.
     Ref<NMAccount> findDuplicate() const;
+    // For two that count as the same user's: whether the service tells them apart, and they only share a name.
+    bool isNamesakeOf(const NMAccount& other) const;
     bool isEqualByUsernameAnyTypeFrom(const NMAccount& other) const;
 
 protected:

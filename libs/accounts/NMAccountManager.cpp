@@ -240,7 +240,8 @@ void NMAccountManager::restoreAccount(const QString& uuidText, const QString& ti
     if (accountFor(uuid)) return;
     const auto account = NMAccountFactory::shared().createAccountFor(uuid, dictionary, provider);
     if (!account) return;
-    if (account->isDuplicate(false)) return discard(*account);
+    const auto known = account->findDuplicate();
+    if (known && !account->isNamesakeOf(*known)) return discard(*account);
     insertObject(account, 0);
     account->setDelegate(this);
     NMAccountLog::log("\n*Account [" + account->description() + "] fetching finished!*");

@@ -239,6 +239,20 @@ TEST_F(Manager, FindsAccountsAndDuplicates) {
             << int(provider);
 }
 
+// Whoever changes his name at the service may have that of another account afterwards.
+TEST_F(Manager, AccountsThatHaveComeToBearOneNameStay) {
+    const QStringList identifiers{"1", "2"};
+    for (const QString& each : identifiers) add(vimeo, {{"USERNAME", "ann"}, {"IDENTIFIER", each}});
+    restart();
+    EXPECT_EQ(manager.accounts.size(), 2);
+    for (const QString& each : identifiers) {
+        const Map again{{"USERNAME", "ann"}, {"IDENTIFIER", each}};
+        const auto stored = NMAccountFactory::shared().createAccountFor({}, again, vimeo)->findDuplicate();
+        ASSERT_TRUE(stored);
+        EXPECT_EQ(stored->identifier(), each) << "whom a new sign-in renews";
+    }
+}
+
 TEST_F(Manager, ShowsAnErrorOnce) {
     const auto texts = [](const QString& a, const QString& b, const QString& c) {
         return Map{{ErrorDescriptionKey, a}, {ErrorFailureReasonKey, b}, {ErrorRecoverySuggestionKey, c}};
