@@ -172,6 +172,7 @@ void NMAccount::creationFinished(std::function<void()> completion) {
 void NMAccount::renewFrom(const NMAccount& newer) {
     if (userName() != newer.userName()) willBeDeleted(); // no token stays behind under a former name
     dataStorageService_->configure(newer.dictionary());
+    contact = newer.contact();
     isTokenValid = true;
     dataUpdated();
 }

@@ -123,6 +123,7 @@ TEST_F(SignIn, ANewOneOfAKnownUserRenewsTheStoredAccount) {
         const auto stored = signIn(provider);
         const QString before = stored->accessToken();
         stored->isTokenValid = false;
+        stored->contact = NMAccount::Contact::Silent;
         clearNotifications();
         if (provider == youtube) server(provider).setUser({.name = "Renamed"});
         authorize(newAccount(provider));
@@ -130,6 +131,7 @@ TEST_F(SignIn, ANewOneOfAKnownUserRenewsTheStoredAccount) {
         EXPECT_EQ(manager.accountsFor(provider), QList{stored});
         EXPECT_NE(stored->accessToken(), before);
         EXPECT_TRUE(stored->isTokenValid);
+        EXPECT_EQ(stored->contact(), NMAccount::Contact::Answered);
         EXPECT_GT(count(traitsOf(provider).accountDidChangeNotificationString), 0) << "who uses it goes on";
         EXPECT_EQ(errors(), QList<QVariantMap>());
     }
