@@ -97,7 +97,9 @@ void NMNetworkService::send(HttpRequest request, const Expected& expected, Answe
         JsonAnswer answer = JsonAnswer::of(result);
         if (expected.shape == Expected::Json && answer.failure == JsonAnswer::NotAnObject)
             answer.failure = JsonAnswer::None;
-        if (const auto owner = self->account()) owner->noteContact(answer.status > 0 && answer.status < 500);
+        constexpr int tooManyRequests = 429; // it will answer again in a while, as after an outage
+        const bool hasAnswered = answer.status > 0 && answer.status < 500 && answer.status != tooManyRequests;
+        if (const auto owner = self->account()) owner->noteContact(hasAnswered);
         if (!answer && expected.shape != Expected::Status) self->reportFailure(answer, expected);
         handler(answer);
     });

@@ -68,7 +68,7 @@ TEST_F(Upkeep, OnlyARefusalEndsASignIn) {
         SCOPED_TRACE(qPrintable(getStringKeyFor(provider)));
         const auto account = signIn(provider);
         server(provider).expireAccessTokens();
-        for (const Reply& outage : {Reply{502, "<html>"}, Reply{.ending = Reply::Dropped}}) {
+        for (const Reply& outage : {Reply{502, "<html>"}, Reply{429, "<html>"}, Reply{.ending = Reply::Dropped}}) {
             server(provider).answerNext(path, outage);
             checkHourly();
             EXPECT_TRUE(account->isTokenValid());
