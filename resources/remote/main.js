@@ -28,17 +28,35 @@ function place() {
 }
 
 // A show that was saved as another has a new number. The server still knows it by the old one, which the address has.
+const numberNow = async number => (await read(showPath(number)).catch(() => null))?.data.id;
 let lookedFor = null, missing = null;
+let way = {}; // the number by which the user has come, and that of the show to which it leads
+
+function goTo(showId, number) {
+    way = {number, showId};
+    location.replace(linkTo(...[showId, place().surfaceId].filter(Boolean)));
+}
+
 async function find(showId) {
     if (lookedFor === showId) return;
     lookedFor = showId;
-    const now = (await read(showPath(showId)).catch(() => null))?.data.id;
+    const now = await numberNow(showId);
     lookedFor = null;
     const here = place();
     if (here.showId !== showId || here.show) return;
-    if (now && now !== showId) return location.replace(linkTo(...[now, here.surfaceId].filter(Boolean)));
+    if (now && now !== showId) return goTo(now, way.showId === showId ? way.number : showId);
     missing = showId;
     draw();
+}
+
+// "Use Here" gives the number to another open show. Both tell of a change then.
+let shows = []; // as they were told of last
+async function followNumber() {
+    const before = shows, {number, showId} = way;
+    shows = connection.mirror.shows;
+    if (!number || place().showId !== showId || shows.every(show => before.includes(show))) return;
+    const now = await numberNow(number);
+    if (now && now !== showId && way.showId === showId && place().showId === showId) goTo(now, number);
 }
 
 function page({showId, surfaceId, show, surface}) {
@@ -92,6 +110,7 @@ addEventListener('click', event => {
 function changed() {
     tellPanels();
     draw();
+    followNumber();
 }
 
 addEventListener('hashchange', changed);

@@ -230,6 +230,22 @@ async function laysOutASurface(user, {bars}) {
     await comesToBe(D, 'off');
 }
 
+// Another open show takes the number by which somebody has come, and this one takes it back: "Use Here" in each.
+async function followsANumber(user) {
+    const {page} = user, own = path.basename(D);
+    let holder = own;
+    await page.route(/\/documents\/7(\?|$)/, route =>
+        route.fulfill({contentType: 'application/json', body: JSON.stringify({data: {id: holder}})}));
+    await page.goto(`${HOST}/#/documents/7`);
+    await until(() => page.url().endsWith(`/${own}`));
+    for (const [number, text] of [['8', 'This show is not open.'], [own, 'Layer Stack']]) {
+        holder = number;
+        await api('PATCH', D, {metadata: {show: `Steered by ${number}`}});
+        await until(() => page.url().endsWith(`/${number}`));
+        await user.sees(text);
+    }
+}
+
 // As when a cable is out: nothing ends the connection, and the page still has what was true before. What is pressed then
 // does not come true later.
 async function hearsNothing(user, {main}) {
@@ -283,7 +299,7 @@ async function losesTheServer(user, things) {
             const page = await (await browser.newContext(options)).newPage();
             page.on('pageerror', error => faults.push(error.stack));
             page.on('request', request => request.url().startsWith(HOST) || faults.push(request.url()));
-            for (const scene of [runsTheShow, laysOutASurface, losesTheServer]) {
+            for (const scene of [runsTheShow, laysOutASurface, followsANumber, losesTheServer]) {
                 await scene(new User(page, device), things).finally(() => assert.deepEqual(faults, []));
                 console.log(`${device}: ${scene.name}`);
             }
