@@ -146,12 +146,8 @@ void HYFacebookStreamingService::pause() {
 
 // An attempt is made each second, and Facebook takes a few hundred requests an hour. So one answer does for a while.
 void HYFacebookStreamingService::checkLiveVideo(Prepared done) {
-    const auto goOn = [this, done](bool isKnownToBeLive) {
-        followLiveVideo();
-        done(isKnownToBeLive);
-    };
-    if (Clock::now() < nextCheck_) return goOn(true);
-    const auto handler = [this, done, goOn](const Answer& answer) {
+    if (Clock::now() < nextCheck_) return done(true);
+    const auto handler = [this, done](const Answer& answer) {
         const Error error = answer.error();
         if (!error || error.domain() == HYFacebookAPIErrorDomain) nextCheck_ = Clock::now() + clockSpan(betweenChecks);
         const bool isLive = answer && answer->value("seconds_left").toLongLong() >= 1 &&
@@ -159,7 +155,10 @@ void HYFacebookStreamingService::checkLiveVideo(Prepared done) {
         // Neither a silence nor a refusal, such as of too many requests or of a sign-in that has ended, says anything
         // about the video and its audience.
         const bool isUnknown = error && !error.is(HYFacebookAPIErrorDomain, noSuchObject);
-        if (isLive || isUnknown) return goOn(isLive);
+        if (isLive || isUnknown) {
+            followLiveVideo();
+            return done(isLive);
+        }
         forgetLiveVideo();
         prepare(true, done);
     };
