@@ -41,7 +41,7 @@ bool isFullRange(const AVFrame& frame) {
            frame.format == AV_PIX_FMT_YUVJ422P || frame.format == AV_PIX_FMT_YUVJ444P;
 }
 
-PixelBufferRef copyOfVideo(const AVFrame& frame) {
+std::shared_ptr<PixelBuffer> copyOfVideo(const AVFrame& frame) {
     auto buffer = PixelBuffer::create({frame.width, frame.height}, PixelFormat::NV12);
     if (!buffer) return nullptr;
     for (int y = 0; y < frame.height; ++y)
@@ -64,7 +64,7 @@ bool PictureConverter::staysVideo(const AVFrame& frame) const {
            (size_.isEmpty() || size_ == QSize(frame.width, frame.height));
 }
 
-PixelBufferRef PictureConverter::convert(const AVFrame& frame) {
+std::shared_ptr<PixelBuffer> PictureConverter::convert(const AVFrame& frame) {
     if (frame.width <= 0 || frame.height <= 0) return nullptr;
     if (!format_ && staysVideo(frame)) return copyOfVideo(frame);
     const PixelFormat format = format_.value_or(PixelFormat::BGRA);

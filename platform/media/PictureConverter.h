@@ -13,7 +13,7 @@ public:
     explicit PictureConverter(std::optional<PixelFormat> format, QSize size = {}) : format_(format), size_(size) {}
 
     // Null without memory, or for pictures that nothing can be made of.
-    PixelBufferRef convert(const AVFrame& frame);
+    std::shared_ptr<PixelBuffer> convert(const AVFrame& frame);
 
 private:
     bool staysVideo(const AVFrame& frame) const;

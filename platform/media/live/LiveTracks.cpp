@@ -4,6 +4,7 @@
 #include "platform/media/live/RawPictures.h"
 #include "platform/threads/HostClock.h"
 
+#include <numeric>
 #include <thread>
 
 extern "C" {
@@ -31,6 +32,15 @@ constexpr double leastPictureLead = 0.02, greatestPictureLead = 0.05; // s
 
 void nap() {
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
+}
+
+// Those of television are often not square. A ratio that no camera has is a mistake, and counts as none.
+QSize pixelAspectOf(const AVFrame& picture) {
+    const AVRational aspect = picture.sample_aspect_ratio;
+    const double ratio = aspect.den > 0 ? av_q2d(aspect) : 0;
+    if (ratio < 0.25 || ratio > 4) return {1, 1};
+    const int divisor = std::gcd(aspect.num, aspect.den);
+    return {aspect.num / divisor, aspect.den / divisor};
 }
 
 } // namespace
@@ -201,9 +211,15 @@ void LiveTracks::handOn(const FilmTrack::Picture& picture, const PixelBufferRef&
     if (!arrive(PlayoutClock::Track::Picture, time, lead) || pictures_.size() >= mostPictures) return;
     pictures_.add(time, [this, picture, converted](double due) {
         if (hostSeconds() - due > 0.1 && pictures_.size() > 0) return; // the machine is behind
-        if (const PixelBufferRef image = converted ? converted : converter_.convert(*picture.frame))
-            stream_.onPicture(
-                SampleBuffer::video(image, {picture.timing.duration, MediaTime::fromSeconds(due, timescale)}));
+        PixelBufferRef image = converted;
+        if (!image) {
+            const auto fresh = converter_.convert(*picture.frame);
+            if (!fresh) return;
+            fresh->attachments.pixelAspect = pixelAspectOf(*picture.frame);
+            image = fresh;
+        }
+        stream_.onPicture(
+            SampleBuffer::video(image, {picture.timing.duration, MediaTime::fromSeconds(due, timescale)}));
     });
 }
 

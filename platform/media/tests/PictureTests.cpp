@@ -157,6 +157,24 @@ TEST(Pictures, EachFieldOfAnInterlacedFeedGivesAWholePicture) {
     }
 }
 
+// As television sends them; else whoever is in them looks thin.
+TEST(Pictures, AFeedTellsTheShapeOfItsPixels) {
+    for (const auto& [name, film] :
+         {std::pair("wide.ts", "color=s=320x192:r=25:d=1,setdar=16/9 -c:v libx264 -preset ultrafast"),
+          {"wide-fields.ts", "color=s=320x192:r=50:d=1,interlace=lowpass=off,setdar=16/9 -flags +ildct+ilme "
+                             "-c:v mpeg2video"}}) {
+        QFile file(clips().make(name, QStringLiteral("-f lavfi -i %1 -pix_fmt yuv420p").arg(film)));
+        ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+        std::vector<SampleBufferRef> pictures;
+        LiveStream feed = feedFrom(file);
+        feed.onPicture = [&](const SampleBufferRef& picture) { pictures.push_back(picture); };
+        ASSERT_TRUE(feed.play());
+        ASSERT_FALSE(pictures.empty()) << name;
+        for (const SampleBufferRef& picture : pictures)
+            EXPECT_EQ(picture->image->attachments.pixelAspect, QSize(16, 15)) << name;
+    }
+}
+
 // Some kilobytes, each picture of which would take 150 MB.
 TEST(Pictures, AFeedWithFarTooLargeOnesShowsNone) {
     QFile film(clips().make("wall.ts", "-f lavfi -i color=s=8208x4400:r=5:d=0.4 -c:v libx264 -preset ultrafast"));
