@@ -219,6 +219,8 @@ void HYVideoProvider::provide(const VideoFrameRef& frame) {
     delegate->videoProviderProvidesVideoFrame(
         *this, [frame, time = frame->presentationTimestamp(), duration = paceOf(frame.get())]() -> RenderedFrameRef {
             auto pixels = frame->imageBuffer();
+            // Whoever takes them knows square ones alone.
+            if (pixels && pixels->attachments.pixelAspect != QSize(1, 1)) pixels = frame->videoFrame().pixels();
             if (!pixels) return nullptr;
             const uint64_t seconds = wholeSeconds(time.seconds());
             return std::make_shared<HYRenderedVideoFrame>(

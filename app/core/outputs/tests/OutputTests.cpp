@@ -385,6 +385,18 @@ TEST_F(Outputs, AStillPictureMakesAFilmAndHasItsTallyUntilTheOutputGoes) {
     EXPECT_FALSE(output->isActive());
 }
 
+TEST_F(Outputs, ASourceWhosePixelsAreNotSquareKeepsItsShape) {
+    const auto card = addCard();
+    const auto wide = PixelBuffer::create({32, 18});
+    wide->attachments.pixelAspect = {2, 1};
+    card->setVideoFrameAndApplyFilter(std::make_shared<NMCoreVideoFrame>(wide));
+    const auto output = add();
+    output->videoProvider()->selectVideoSourceWithIdentifier(card->identifier());
+    output->start();
+    ASSERT_TRUE(spinUntil([&] { return !output->next->pictures().empty(); }, 20000));
+    EXPECT_EQ(output->next->pictures()[0]->image->size(), QSize(64, 18));
+}
+
 // The time since the picture before is no measure for how long the next one stays.
 TEST_F(Outputs, ASourceLosesNoPictureAfterAPause) {
     const auto card = addCard();
