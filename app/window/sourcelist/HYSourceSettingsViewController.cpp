@@ -5,20 +5,23 @@
 #include "platform/threads/MainThread.h"
 
 #include <QBoxLayout>
+#include <QCoreApplication>
 #include <QEvent>
 
 namespace vela {
 
 namespace {
 
-// Tells when rows of a view have come or gone.
+// Tells when rows of a view have come or gone, or may break their lines elsewhere.
 class LayoutWatcher : public QObject {
 public:
     LayoutWatcher(QWidget* view, std::function<void()> changed) : QObject(view), changed_(std::move(changed)) {
         view->installEventFilter(this);
     }
-    bool eventFilter(QObject*, QEvent* event) override {
+    bool eventFilter(QObject* view, QEvent* event) override {
         if (event->type() == QEvent::LayoutRequest) changed_();
+        // Whoever gives it another width is still at work.
+        if (event->type() == QEvent::Resize) QCoreApplication::postEvent(view, new QEvent(QEvent::LayoutRequest));
         return false;
     }
 

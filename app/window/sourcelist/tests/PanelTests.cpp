@@ -1,4 +1,5 @@
 #include "PanelFixture.h"
+#include "app/base/shell/events/Troubles.h"
 #include "app/base/shell/help/GuideWindow.h"
 #include "app/base/uikit/controls/kit/Picker.h"
 #include "app/core/rendering/compositions/HYFilter.h"
@@ -312,6 +313,21 @@ TEST_F(Panel, PickerMakesSourcesWithNamesOfTheirOwn) {
     EXPECT_EQ(group(0).sources[0]->name(), "Color");
     EXPECT_EQ(group(0).sources[1]->name(), "Color 2");
     EXPECT_EQ(group(0).sources[1]->creator(), HYSourceOfCreation::User);
+}
+
+TEST_F(Panel, AWarningIsReadWholeAtEveryWidth) {
+    QTest::keyClick(search(*panel, "color")->searchField(), Qt::Key_Return);
+    const auto source = group(0).sources[0];
+    const auto height = [&] { return list->rectOf(list->rowOf(source)).height(); };
+    const int bare = height();
+    source->troubles->tell("test", {.text = QString("word ").repeated(40), .kind = Trouble::Kind::Event});
+    ASSERT_TRUE(spinUntil([&] { return height() > bare + 60; }));
+    const int narrow = height();
+    panel->view()->resize(500, 900);
+    ASSERT_TRUE(spinUntil([&] { return height() < narrow - 30; }));
+    const int wide = height();
+    panel->view()->resize(248, 900);
+    EXPECT_TRUE(spinUntil([&] { return height() > wide + 30; }));
 }
 
 TEST_F(Panel, PickerTellsWhatAGreyTemplateNeeds) {
