@@ -14,7 +14,8 @@ static Result<GraphObject> graphObjectOf(const Result<HttpAnswer>& answer) {
     const auto json = readJson(answer->body);
     if (answer->isSuccess()) return json ? Result<GraphObject>(mapValue(*json)) : json.error();
     const Error refusal = graphError(json.valueOr({}).toMap());
-    return refusal ? refusal : statusCodeError(answer->status);
+    const bool isOutage = answer->status >= 500; // whatever it says
+    return refusal && !isOutage ? refusal : statusCodeError(answer->status);
 }
 
 bool isGraphID(const QString& id) {

@@ -20,7 +20,7 @@ bool isGraphID(const QString& id);
 QUrl graphUrl(const QString& path, const QueryItems& query);
 
 // A GET that waits 10 seconds. A status outside 200 to 299 is an error: of NMFacebookAPIErrorDomain when the body is a
-// Graph error, else a `statusCodeError`. No error holds the query.
+// Graph error and the status below 500, else a `statusCodeError`. No error holds the query.
 ValueStream<GraphObject> graphRequest(const QUrl& url);
 
 // The one value of each, in their order; they run side by side. The first error ends all.

@@ -80,19 +80,25 @@ ValueStream<Groups> pagesIn(const QVariant& list) {
     });
 }
 
+// Only a refusal says something about the destinations.
+Error failureOfLists(const Error& error) {
+    if (error.domain() == NMFacebookAPIErrorDomain)
+        return Error(HYFacebookAPIErrorDomain, error.code(), error.userInfo());
+    return error.domain() == UrlErrorDomain ? error
+                                            : Error(UrlErrorDomain, UrlErrorBadServerResponse, error.userInfo());
+}
+
 // Keeps itself going until it has ended.
 void deliverGroups(const QVariantList& bodies, std::function<void(const Result<Groups>&)> done) {
     const auto subscription = std::make_shared<Token>();
     const auto groups = std::make_shared<Groups>();
-    *subscription =
-        allOf<Groups>({profileIn(bodies), pagesIn(bodies.value(Pages))})
-            .subscribe([groups](const QList<Groups>& both) { *groups = both[0] + both[1]; },
-                       [=](const Error& error) {
-                           answerQueue().async([subscription] { subscription->reset(); });
-                           if (!error) return done(*groups);
-                           const bool isRefusal = error.domain() == NMFacebookAPIErrorDomain;
-                           done(isRefusal ? Error(HYFacebookAPIErrorDomain, error.code(), error.userInfo()) : error);
-                       });
+    *subscription = allOf<Groups>({profileIn(bodies), pagesIn(bodies.value(Pages))})
+                        .subscribe([groups](const QList<Groups>& both) { *groups = both[0] + both[1]; },
+                                   [=](const Error& error) {
+                                       answerQueue().async([subscription] { subscription->reset(); });
+                                       if (!error) return done(*groups);
+                                       done(failureOfLists(error));
+                                   });
 }
 
 // Null for the user's own.

@@ -604,14 +604,15 @@ TEST_F(Platforms, FacebooksDestinationsComeWhenOneHasSignedInAgain) {
     EXPECT_EQ(alerts, QStringList()) << "the account tells of it";
 
     const Map busy{{"message", "Service temporarily unavailable"}, {"code", 2}, {"is_transient", true}};
-    for (const Reply& outage : {Reply{502, "<html>"}, Reply::json(Map{{"error", busy}}, 503)}) {
-        server(facebook).answerNext("/v8.0/me", outage);
-        service->reloadStreamDestinations();
-        EXPECT_TRUE(service->readyForStreaming()) << "while nobody knows better";
-        settleServices();
-        EXPECT_TRUE(service->readyForStreaming());
-        EXPECT_EQ(service->obstacle(), "Facebook does not answer");
-    }
+    for (const char* path : {"/v8.0/me", "/v8.0/me/accounts"}) // the second page of a list
+        for (const Reply& outage : {Reply{502, "<html>"}, Reply::json(Map{{"error", busy}}, 503)}) {
+            server(facebook).answerNext(path, outage);
+            service->reloadStreamDestinations();
+            EXPECT_TRUE(service->readyForStreaming()) << "while nobody knows better";
+            settleServices();
+            EXPECT_TRUE(service->readyForStreaming()) << path;
+            EXPECT_EQ(service->obstacle(), "Facebook does not answer") << path;
+        }
     EXPECT_EQ(alerts, QStringList());
 }
 
