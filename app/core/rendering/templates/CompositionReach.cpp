@@ -49,10 +49,13 @@ CompositionReach CompositionReach::of(HYCompositionTemplate& compositionTemplate
     // Renderers and saving ask again and again, and a template keeps its composition.
     static std::mutex mutex;
     static auto& known = *new QHash<QString, CompositionReach>;
-    std::lock_guard lock(mutex);
     const QString key = compositionTemplate.identifier;
+    std::unique_lock lock(mutex);
     if (const auto found = known.constFind(key); found != known.constEnd()) return *found;
-    return *known.insert(key, readReach(compositionTemplate));
+    lock.unlock(); // a large one takes a while, and frames on air ask for others
+    const CompositionReach reach = readReach(compositionTemplate);
+    lock.lock();
+    return *known.insert(key, reach);
 }
 
 QList<Reach> picturesNamedIn(const Ref<HYCompositionTemplate>& compositionTemplate, const QVariantMap& inputValues) {

@@ -7,6 +7,7 @@
 #include "app/core/show/Show.h"
 #include "libs/foundation/Strings.h"
 #include "platform/composition/PatchDescription.h"
+#include "platform/composition/PatchRegistry.h"
 #include "platform/composition/PlugInHost.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/Files.h"
@@ -17,10 +18,12 @@
 #include "platform/testing/LocalServer.h"
 #include "platform/testing/Testing.h"
 #include "platform/threads/HostClock.h"
+#include "platform/threads/Locks.h"
 #include "platform/ui/Menu.h"
 
 #include <QDir>
 #include <QTemporaryDir>
+#include <future>
 #include <gtest/gtest.h>
 
 using namespace vela;
@@ -291,6 +294,32 @@ TEST_F(Templates, PicturesThatAShowNamesForAnInstalledCompositionWaitForTheUser)
     EXPECT_EQ(Reach::heldBackIn(*show), named);
     Reach::allow(named);
     EXPECT_TRUE(spinUntil([&] { return isAsked(*strangers, "/strangers"); }));
+}
+
+// Those on air ask in each frame whether they may use accounts.
+TEST_F(Templates, NobodyWaitsForACompositionThatIsBeingRead) {
+    static Semaphore isBeingRead, mayGoOn;
+    static const bool isAdded = PatchRegistry::shared().add({"SlowToMake", "", "For tests."}, [] {
+        isBeingRead.give();
+        mayGoOn.take();
+        return PatchRegistry::shared().make("QCSplitter");
+    });
+    ASSERT_TRUE(isAdded);
+    const QVariantMap slow = patch("SlowToMake", "port", QVariantMap{{"type", "number"}}),
+                      published{{"node", "SlowToMake"}, {"port", "input"}, {"key", "x"}},
+                      macro{{"nodes", QVariantList{slow}}, {"publishedInputPorts", QVariantList{published}}};
+    const QString path = folder.filePath("new.qtz");
+    ASSERT_TRUE(
+        writePropertyListFile(path, QVariantMap{{"rootPatch", QVariantMap{{"class", "Macro"}, {"state", macro}}}}));
+    const auto onAir = make("on air", 1.0), opened = read(path);
+    ASSERT_TRUE(onAir && opened);
+    CompositionReach::of(*onAir);
+
+    const auto reading = std::async(std::launch::async, [&] { CompositionReach::of(*opened); });
+    ASSERT_TRUE(isBeingRead.takeWithin(std::chrono::seconds(20)));
+    const auto frame = std::async(std::launch::async, [&] { CompositionReach::of(*onAir); });
+    EXPECT_EQ(frame.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+    mayGoOn.give();
 }
 
 // A composition that is installed meanwhile may be newer.
