@@ -96,12 +96,14 @@ void logLines(const NetworkSource::Run& run, Report& report) {
     text = text.mid(begin, longestLine);
 }
 
-// Makes whole pictures of those that hold two fields, unless the user filters the pictures.
-QStringList deinterlacing(const QStringList& arguments) {
+// Makes whole pictures of those that hold two fields, and square pixels of others, unless the user filters the
+// pictures. A shape of pixels that no camera has is a mistake.
+QStringList plainPictures(const QStringList& arguments) {
     const bool hasFilter = std::ranges::any_of(arguments, [](const QString& argument) {
         return argument == u"-vf" || argument == u"-lavfi" || argument.startsWith(u"-filter");
     });
-    return hasFilter ? QStringList() : QStringList{"-vf", "bwdif=mode=send_field:deint=interlaced"};
+    if (hasFilter) return {};
+    return {"-vf", "bwdif=mode=send_field:deint=interlaced,scale='round(iw*if(between(sar,0.25,4),sar,1))':ih"};
 }
 
 // For the first input, unless the user says otherwise. Else ffmpeg looks at a live stream for five seconds and more, in
@@ -118,7 +120,7 @@ QStringList lowDelay(const QStringList& arguments) {
 // With what makes a stream of it that we can play.
 QStringList wholeArguments(QStringList typed) {
     if (typed.size() == 1) typed.prepend("-i"); // somebody has pasted an address
-    typed += deinterlacing(typed);
+    typed += plainPictures(typed);
     return lowDelay(typed) + typed + QStringList{"-f",       "avi",     "-pix_fmt",  "bgra", "-vcodec",
                                                  "rawvideo", "-acodec", "pcm_s16le", "-ac",  "2",
                                                  "-ar",      "48000",   "-"};

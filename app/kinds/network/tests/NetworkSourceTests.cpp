@@ -277,6 +277,14 @@ TEST_F(NetworkSources, FFmpegRunsOnceAllowedAndAtThePaceOfItsFilm) {
     EXPECT_EQ(after.putInto(bare), typed);
 }
 
+TEST_F(NetworkSources, FFmpegKeepsTheShapeOfWhatItReads) {
+    const auto program = add<HYFFmpegSource>();
+    program->keepActive = true;
+    program->ffmpegArguments = QStringLiteral("-re -f lavfi -i color=s=160x90:d=3,setsar=2");
+    program->agree();
+    EXPECT_TRUE(soon([&] { return audience->width == 320; }));
+}
+
 // The user agrees to what he sees.
 TEST(AddressSecrets, NoFileIsHidden) {
     for (const char* typed : {"-i a.mp4 -passlogfile -key /home/ada/notes.txt", "-i a.mp4 x\\ -key /home/ada/notes.txt",
