@@ -2,7 +2,6 @@
 
 #include "platform/frames/PictureMemory.h"
 #include "platform/frames/PixelConversion.h"
-#include "platform/frames/PixelMaker.h"
 
 #include <algorithm>
 #include <thread>
@@ -121,8 +120,6 @@ QImage PixelBuffer::image(const std::shared_ptr<const PixelBuffer>& buffer) {
 std::shared_ptr<const PixelBuffer> PixelBuffer::bgra(const std::shared_ptr<const PixelBuffer>& buffer) {
     if (!buffer || (buffer->format() == PixelFormat::BGRA && !buffer->attachments.straightAlpha)) return buffer;
     return buffer->derived(int(PixelFormat::BGRA), [&] {
-        const QVariant maker = buffer->attachments.others.value(PixelMakerAttachment);
-        if (maker.isValid()) return maker.value<PixelMaker>().pixels();
         auto pixels = create(buffer->size());
         if (pixels) convertPixels(*buffer, *pixels);
         return pixels;
@@ -142,8 +139,7 @@ static std::unique_lock<std::mutex> lockedSoon(std::mutex& mutex) {
 
 std::shared_ptr<const PixelBuffer>
 PixelBuffer::derived(int kind, const std::function<std::shared_ptr<PixelBuffer>()>& make) const {
-    // A maker draws into the one picture that it has.
-    const auto lock = hasPixelMaker(*this) ? std::unique_lock(derivedMutex_) : lockedSoon(derivedMutex_);
+    const auto lock = lockedSoon(derivedMutex_);
     if (!lock) return make();
     for (auto& [known, picture] : derived_) {
         if (known == kind) return picture;

@@ -5,10 +5,9 @@
 namespace vela {
 
 // Among the other attachments of a video picture (NV12), a better way to its other forms than from its bytes, which
-// have fewer colours: what was drawn over it is there already. `PixelBuffer::bgra` and `convertPixels` take it.
+// have fewer colours: what was drawn over it is there already. `convertPixels` takes it.
 struct PixelMaker {
-    std::function<std::shared_ptr<PixelBuffer>()> pixels; // BGRA
-    std::function<void(PixelBuffer& to)> write;           // in any other format; `to` has the size
+    std::function<void(PixelBuffer& to)> write; // `to` has the size; several threads may call it at once
 };
 inline const QString PixelMakerAttachment = QStringLiteral("pixelMaker");
 

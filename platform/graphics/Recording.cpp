@@ -228,22 +228,13 @@ PixelBufferRef Recording::drawOverVideo(const PixelBufferRef& video, const std::
         }
     });
     target->attachments.opaque = true;
-    PixelMaker maker;
-    maker.write = [video, target, area, drawn, rest](PixelBuffer& to) {
+    const PixelMaker maker{[video, target, area, drawn, rest](PixelBuffer& to) {
         const auto convert = [&](const QRect& band) {
             for (const QRect& part : rest& band) convertPart(*video, to, part);
             for (const QRect& part : drawn& band) convertPart(*target, to, part);
         };
         forBands(area, convert, helpersFor(area.size()));
-    };
-    maker.pixels = [video, target, rest] {
-        const auto read = [&](const QRect& band) {
-            for (const QRect& part : rest& band)
-                readPixels(*video, part, target->row(part.y()) + 4 * part.x(), target->bytesPerRow());
-        };
-        forBands(rest.boundingRect(), read, helpersFor(rest.boundingRect().size()));
-        return target;
-    };
+    }};
     result->attachments.others.insert(PixelMakerAttachment, QVariant::fromValue(maker));
     return result;
 }

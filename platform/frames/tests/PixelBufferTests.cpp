@@ -1,5 +1,6 @@
 #include "platform/frames/PixelBuffer.h"
 #include "platform/frames/PixelConversion.h"
+#include "platform/frames/PixelMaker.h"
 #include "platform/threads/Locks.h"
 
 #include <atomic>
@@ -129,21 +130,24 @@ TEST(PixelBuffer, MultipliesStraightAlpha) {
 }
 
 TEST(PixelBuffer, ASlowThreadThatConvertsItHoldsUpNobody) {
-    const auto picture = PixelBuffer::create({4, 4}, PixelFormat::NV12), slow = PixelBuffer::create({2, 2}),
-               quick = PixelBuffer::create({2, 2});
-    Semaphore isAtIt, mayEnd;
-    std::thread thread([&] {
-        picture->derived(1, [&] {
-            isAtIt.give();
-            mayEnd.takeWithin(std::chrono::seconds(20));
-            return slow;
+    for (const bool hasGraphics : {false, true}) {
+        const auto picture = PixelBuffer::create({4, 4}, PixelFormat::NV12), slow = PixelBuffer::create({2, 2}),
+                   quick = PixelBuffer::create({2, 2});
+        if (hasGraphics) picture->attachments.others.insert(PixelMakerAttachment, QVariant::fromValue(PixelMaker()));
+        Semaphore isAtIt, mayEnd;
+        std::thread thread([&] {
+            picture->derived(1, [&] {
+                isAtIt.give();
+                mayEnd.takeWithin(std::chrono::seconds(20));
+                return slow;
+            });
         });
-    });
-    isAtIt.take();
-    EXPECT_EQ(picture->derived(1, [&] { return quick; }), quick);
-    mayEnd.give();
-    thread.join();
-    EXPECT_EQ(picture->derived(1, [&] { return quick; }), slow);
+        isAtIt.take();
+        EXPECT_EQ(picture->derived(1, [&] { return quick; }), quick) << hasGraphics;
+        mayEnd.give();
+        thread.join();
+        EXPECT_EQ(picture->derived(1, [&] { return quick; }), slow) << hasGraphics;
+    }
 }
 
 TEST(PixelBuffer, RefusesWhatCannotBe) {
