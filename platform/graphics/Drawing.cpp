@@ -270,7 +270,7 @@ bool PictureDrawing::workOut() {
     const QSizeF sizes = isScaled ? sizeOfPixel(transform_, source_) : QSizeF(1, 1);
     const double least = std::min(sizes.width(), sizes.height());
     const bool isFiltered = !isQuick && transform_.type() <= QTransform::TxScale && least < 0.98 && least > 1e-4;
-    const double limit = isFiltered ? 0.124 : 0.499;
+    const double limit = isFiltered ? 0.124 : isQuick ? 0.501 : 0.499; // a film is read in half its size at no loss
     int halvings[2] = {0, 0};
     for (double scale = sizes.width(); scale < limit && halvings[0] < 12; scale *= 2) ++halvings[0];
     for (double scale = sizes.height(); scale < limit && halvings[1] < 12; scale *= 2) ++halvings[1];

@@ -276,6 +276,23 @@ TEST(Canvas, AQuickOneShowsNearlyTheSame) {
         }
 }
 
+// A preview is mostly half as large as its film, or a quarter.
+TEST(Canvas, AQuickOneConvertsNoFilmInFullSize) {
+    for (const int part : {2, 4}) {
+        const PixelBufferRef film = convertedPixels(sample({320, 180}).pixels(), PixelFormat::NV12);
+        drawn({320 / part, 180 / part}, [&](Canvas& canvas) {
+            canvas.beQuick();
+            canvas.drawImage(film, QRectF(0, 0, 320 / part, 180 / part));
+        });
+        bool isConverted = true;
+        film->derived(int(PixelFormat::BGRA), [&] {
+            isConverted = false;
+            return PixelBuffer::create({1, 1});
+        });
+        EXPECT_FALSE(isConverted) << "one that is shown in 1/" << part;
+    }
+}
+
 TEST(Canvas, IsDrawnAgainWhenThereWasNoMemory) {
     const auto budget = std::make_shared<PictureBudget>();
     const PictureBudget::Scope scope(budget);
