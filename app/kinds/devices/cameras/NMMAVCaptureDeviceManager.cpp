@@ -4,8 +4,6 @@
 #include "app/kinds/devices/cameras/SoundCaptureDevice.h"
 #include "platform/capture/Cameras.h"
 
-#include <QRegularExpression>
-
 namespace vela {
 
 static const bool added = DeviceDiscoveries::shared().add<NMMAVCaptureDeviceManager>("NMMAVCaptureDeviceManager");
@@ -13,9 +11,8 @@ static const bool added = DeviceDiscoveries::shared().add<NMMAVCaptureDeviceMana
 // Our virtual outputs would feed the show back into itself. Of our virtual devices only those are inputs that others
 // play into, through an output "<UID>.in"; its monitor would be the same sound once more.
 static bool isOurOwnSound(const AudioDeviceInfo& info, const std::vector<AudioDeviceInfo>& all) {
-    static const QRegularExpression ours(QStringLiteral("^velaCast[:_][0-9]"));
-    return ours.match(info.uid).hasMatch() &&
-           std::ranges::find(all, QString(info.uid + ".in"), &AudioDeviceInfo::uid) == all.end();
+    const bool isOurs = info.uid.startsWith(u"velaCast:") || info.uid.startsWith(u"velaCast_");
+    return isOurs && std::ranges::find(all, QString(info.uid + ".in"), &AudioDeviceInfo::uid) == all.end();
 }
 
 static std::vector<AudioDeviceInfo> inputsOf(const AudioDevices& sound) {

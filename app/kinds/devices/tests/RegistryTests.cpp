@@ -81,7 +81,8 @@ TEST_F(Registry, LeavesOutOurOwnCameraAndThoseOfCards) {
 }
 
 TEST_F(Registry, LeavesOutOurOwnSoundButNotWhatOthersPlayToUs) {
-    sound->plugIn({.uid = "velaCast:1", .name = "output", .inputChannels = 2, .sampleRate = 48000});
+    for (const char* output : {"velaCast:1", "velaCast:B5E1C0DE-4A3B-4C2D-9E8F-0123456789AB"})
+        sound->plugIn({.uid = output, .name = "output", .inputChannels = 2, .sampleRate = 48000});
     sound->plugIn({.uid = "velaCast:2.in", .name = "sink", .outputChannels = 2, .sampleRate = 48000});
     sound->plugIn({.uid = "velaCast_2.in.monitor", .name = "monitor", .inputChannels = 2, .sampleRate = 48000});
     plugMicrophone("velaCast:2");
