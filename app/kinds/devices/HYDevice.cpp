@@ -181,9 +181,11 @@ void HYDevice::prepareFor(const Ref<Show>& show) {
     video_.queue.sync([] {});
 }
 
+// A show that is being opened tells its size, too, which changes nothing that somebody sees.
 void HYDevice::followSizeOf(const Show& show) const {
     const auto leading = leader();
-    if (!leading || leading.get() == &show) captureDevice()->sizeOfShow = show.videoSize();
+    if ((leading && leading.get() != &show) || (show.documentIsOpening() && isSeen())) return;
+    captureDevice()->sizeOfShow = show.videoSize();
 }
 
 // ---- Consumers

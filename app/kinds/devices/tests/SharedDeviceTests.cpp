@@ -1,5 +1,7 @@
 #include "DevicesTest.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/show/HYShowController.h"
+#include "app/core/show/HYShowSettings.h"
 
 namespace vela::testing {
 namespace {
@@ -137,6 +139,24 @@ TEST_F(DevicesTest, EachShowKeepsItsSettingsOfACamera) {
         EXPECT_EQ(b.saved(), savedByB);
         cameras->unplug(plugged);
     }
+}
+
+// Neither of them is on air yet.
+TEST_F(DevicesTest, AShowThatIsOpenedLeavesTheSizeOfACameraThatAnotherShows) {
+    const auto camera = plugCamera("cam");
+    OpenShow a, b;
+    b.show->showController->showSettings->width = 320;
+    b.show->showController->showSettings->height = 240;
+    const auto sizeOnceTold = [&] {
+        NotificationCenter::shared().post(HYDocumentVideoSizeDidChangeNotification, b.show.get());
+        return camera->activeFormat().dimensions;
+    };
+    a.perform("opens", "auto");
+    a.perform("shows", {});
+    b.perform("reads", "auto");
+    EXPECT_EQ(sizeOnceTold(), QSize(1280, 720));
+    b.perform("runs", {});
+    EXPECT_EQ(sizeOnceTold(), QSize(320, 240)) << "a hand may set it";
 }
 
 } // namespace
