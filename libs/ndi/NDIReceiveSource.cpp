@@ -55,6 +55,7 @@ struct NDIReceiveSource::Reception {
     double begun = hostSeconds(), secondConnected = 0, longestSilence = usualSilence;
     int64_t lastSound = 0;
     bool isConnected = false, hasTurn = false, hasPicture = false, isRefused = false;
+    bool standsStill = false;           // its picture was the latest for a while, and the sender was there
     int failureToldTo = 0, shownTo = 0; // the listener's turn
 };
 
@@ -201,7 +202,7 @@ bool NDIReceiveSource::Reception::connect(NDIReceiveSource& source) {
     receiver = made;
     source.setReceiver(made);
     made->setTally(source.tallyState_);
-    begun = lastConnected = hostSeconds();
+    begun = lastConnected = lastPicture = hostSeconds();
     return true;
 }
 
@@ -209,8 +210,9 @@ bool NDIReceiveSource::Reception::connect(NDIReceiveSource& source) {
 void NDIReceiveSource::Reception::look(NDIReceiveSource& source) {
     constexpr double longestAbsence = 2; // s
     const double now = lastLook = hostSeconds();
-    isConnected = receiver->connectionCount() > 0;
+    const bool wasConnected = std::exchange(isConnected, receiver->connectionCount() > 0);
     if (isConnected) lastConnected = now;
+    if (isConnected && !wasConnected) failureToldTo = 0; // what it lacks from now on is another failure
     if (isConnected != source.connected()) source.connected = isConnected;
     if (now > lastPTZUpdate + 1) {
         lastPTZUpdate = now;
@@ -224,7 +226,10 @@ void NDIReceiveSource::Reception::look(NDIReceiveSource& source) {
     second.reset();
     receiver.reset();
     isConnected = false;
-    shownTo = 0; // what still stands there when it is back tells that all is well
+    // What still stands there when it is back tells that all is well. What a camera would show by then nobody knows.
+    shownTo = 0;
+    if (!standsStill) picture.reset();
+    hasPicture = picture != nullptr;
     source.setReceiver(nullptr);
 }
 
@@ -240,7 +245,10 @@ bool NDIReceiveSource::Reception::isUnplugged(NDIReceiveSource& source) {
         if (second) source.setConnectionMetadata(*second);
         secondConnected = now;
     }
-    if (second && second->connectionCount() > 0) secondConnected = now;
+    if (second && second->connectionCount() > 0) {
+        secondConnected = now;
+        standsStill = true;
+    }
     return now > secondConnected + longestAttempt;
 }
 
@@ -267,6 +275,7 @@ void NDIReceiveSource::Reception::take(NDIReceiveSource& source, const NDIFrame&
     if (isPictureOrSound(frame)) {
         if (hostSeconds() < lastFrame + 1) longestSilence = usualSilence; // it sends all the time
         lastFrame = hostSeconds();
+        standsStill = lastFrame > lastPicture + 1;
         if (video || !source.present(source.video_).queue) failureToldTo = 0;
         second.reset();
     }

@@ -159,6 +159,19 @@ TEST_P(NDI, AStandingPictureIsNoFailureButAPulledCableIsOne) {
     EXPECT_TRUE(eventually([&] { return heard->video.size() == 3; })) << "the failure is over";
 }
 
+// Unlike a slide, its picture has changed until then.
+TEST_P(NDI, ACameraThatIsBackWithoutPicturesIsStillMissed) {
+    const auto sender = send("A");
+    const auto receiver = receive("A");
+    for (const int number : {1, 2}) sender->sendSampleBuffer(picture(number));
+    ASSERT_TRUE(eventually([&] { return heard->video.size() == 2; }));
+    runtime->isPulled = true;
+    ASSERT_TRUE(eventually([&] { return heard->failures == 1; })) << "there is no connection";
+    runtime->isPulled = false;
+    EXPECT_TRUE(eventually([&] { return heard->failures == 2; })) << "it sends no pictures";
+    EXPECT_EQ(heard->video.size(), 2);
+}
+
 // It is not sent again for a source that goes off air and comes back.
 TEST_P(NDI, AStandingPictureIsSeenByWhoeverJoinsLater) {
     const auto sender = send("A");
