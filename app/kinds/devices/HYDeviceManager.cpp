@@ -46,14 +46,15 @@ Ref<HYDevice> deviceAt(const QString& place, const QString& identifier, const HY
 }
 
 // Two NDI senders may have one name, and who is found first has it alone. The address in the title tells who is who,
-// but for the port, which is another one each time.
-Ref<HYDevice> feedAt(const QString& title, const HYDeviceManager::Devices& devices) {
+// but for the port, which is another one each time. A sender that was started anew is listed with both for a while.
+Ref<HYDevice> feedAt(const QString& title, HYDeviceManager::Devices devices) {
     const auto address = [](const QString& whole) { return whole.left(whole.lastIndexOf(u':')); };
-    if (title.isEmpty()) return nullptr;
-    return firstOf(devices, [&](const HYDevice& device) {
-        return device.connected() && device.modelIdentifier() == NDIModelIdentifier &&
-               address(device.name()) == address(title);
+    devices.removeIf([&](const auto& device) {
+        return title.isEmpty() || !device->connected() || device->modelIdentifier() != NDIModelIdentifier ||
+               address(device->name()) != address(title);
     });
+    const auto same = firstOf(devices, [&](const HYDevice& device) { return device.name() == title; });
+    return same ? same : devices.value(0);
 }
 
 // The devices that older shows may know by this identifier: what was in that socket, or bears that number.

@@ -25,6 +25,16 @@ TEST_F(Registry, ADeviceStandsForNoOther) {
     EXPECT_EQ(registry->videoDevicesWithType(HYDeviceType::NDI).size(), 1);
 }
 
+// Its program was started anew, and the network lists both for a while.
+TEST_F(Registry, EachPortOfAnNDISenderCanBeChosen) {
+    const QStringList names{"STUDIO (Cam) @10.0.0.7:5961", "STUDIO (Cam) @10.0.0.7:5962"};
+    for (const QString& name : names) registry->addCaptureDevice(make<ProbeFeed>(name));
+    for (const QString& name : names) {
+        const auto device = registry->deviceWithIdentifier(name);
+        EXPECT_EQ(registry->deviceWithProperties(choiceOf(device)), device) << name.toStdString();
+    }
+}
+
 // Cameras of one model at a hub that loses its power for a moment, or whose cables were changed.
 TEST_F(Registry, CamerasOfOneModelComeBackAsThemselves) {
     const auto plugIn = [&](const char* name, const char* otherName) {
