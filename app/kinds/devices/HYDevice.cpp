@@ -181,11 +181,14 @@ void HYDevice::prepareFor(const Ref<Show>& show) {
     video_.queue.sync([] {});
 }
 
-// A show that is being opened tells its size, too, which changes nothing that somebody sees.
+// A show that is being opened tells its size, too. It may need more of a device that another one shows, but not less.
 void HYDevice::followSizeOf(const Show& show) const {
     const auto leading = leader();
-    if ((leading && leading.get() != &show) || (show.documentIsOpening() && isSeen())) return;
-    captureDevice()->sizeOfShow = show.videoSize();
+    if (leading && leading.get() != &show) return;
+    const auto device = captureDevice();
+    const QSize size = show.videoSize(), present = device->sizeOfShow;
+    if (size.expandedTo(present) != size && show.documentIsOpening() && isSeen()) return;
+    device->sizeOfShow = size;
 }
 
 // ---- Consumers

@@ -142,21 +142,23 @@ TEST_F(DevicesTest, EachShowKeepsItsSettingsOfACamera) {
 }
 
 // Neither of them is on air yet.
-TEST_F(DevicesTest, AShowThatIsOpenedLeavesTheSizeOfACameraThatAnotherShows) {
+TEST_F(DevicesTest, AShowThatIsOpenedMakesNoCameraSmallerThatAnotherShows) {
     const auto camera = plugCamera("cam");
     OpenShow a, b;
-    b.show->showController->showSettings->width = 320;
-    b.show->showController->showSettings->height = 240;
-    const auto sizeOnceTold = [&] {
-        NotificationCenter::shared().post(HYDocumentVideoSizeDidChangeNotification, b.show.get());
+    const auto sizeAfter = [&](const OpenShow& open, QSize size) {
+        open.show->showController->showSettings->width = size.width();
+        open.show->showController->showSettings->height = size.height();
+        NotificationCenter::shared().post(HYDocumentVideoSizeDidChangeNotification, open.show.get());
         return camera->activeFormat().dimensions;
     };
     a.perform("opens", "auto");
     a.perform("shows", {});
+    EXPECT_EQ(sizeAfter(a, {640, 360}), QSize(640, 360));
     b.perform("reads", "auto");
-    EXPECT_EQ(sizeOnceTold(), QSize(1280, 720));
+    EXPECT_EQ(sizeAfter(b, {320, 240}), QSize(640, 360));
+    EXPECT_EQ(sizeAfter(b, {1280, 720}), QSize(1280, 720)) << "it may be the one that stays";
     b.perform("runs", {});
-    EXPECT_EQ(sizeOnceTold(), QSize(320, 240)) << "a hand may set it";
+    EXPECT_EQ(sizeAfter(b, {320, 240}), QSize(320, 240)) << "a hand may set it";
 }
 
 } // namespace
