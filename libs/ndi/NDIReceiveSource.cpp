@@ -202,7 +202,7 @@ bool NDIReceiveSource::Reception::connect(NDIReceiveSource& source) {
     receiver = made;
     source.setReceiver(made);
     made->setTally(source.tallyState_);
-    begun = lastConnected = lastPicture = hostSeconds();
+    begun = lastConnected = hostSeconds();
     return true;
 }
 
@@ -219,7 +219,8 @@ void NDIReceiveSource::Reception::look(NDIReceiveSource& source) {
         source.updatePTZSupported(*receiver);
     }
     const bool isLost = now > lastConnected + longestAbsence || isUnplugged(source);
-    const bool hasNoPictures = bandwidth != NDIBandwidth::AudioOnly && !hasPicture && now > lastPicture + usualSilence;
+    const bool hasNoPictures =
+        bandwidth != NDIBandwidth::AudioOnly && !hasPicture && now > std::max(begun, lastPicture) + usualSilence;
     if (!isLost && hasNoPictures) source.tellFailure(*this, QStringLiteral("It sends no pictures."), false);
     if (!isLost) return;
     source.tellFailure(*this, QStringLiteral("There is no connection to it."), true);
