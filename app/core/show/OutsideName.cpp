@@ -29,7 +29,7 @@ OutsideName::OutsideName(const QString& name, const Ref<Show>& show, Block chang
         all.push_back({this, {}});
     } else {
         own->wish = this;
-        tell(name);
+        if (isOurs()) tell(name); // somebody may have begun with it meanwhile
     }
 }
 
@@ -53,8 +53,12 @@ OutsideName::~OutsideName() {
 void OutsideName::giveUpKept(const QString& name) {
     const auto found = places().find(name);
     if (found == places().end()) return;
+    const bool wasFirst = !found->second.front().wish;
     std::erase_if(found->second, [](const Place& each) { return !each.wish; });
-    found->second.empty() ? void(places().erase(found)) : tell(name);
+    if (found->second.empty())
+        places().erase(found);
+    else if (wasFirst)
+        tell(name);
 }
 
 void OutsideName::take() {

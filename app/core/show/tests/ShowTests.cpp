@@ -48,6 +48,23 @@ TEST(OutsideNames, OfTheShowsThatWantOneTheFirstHasIt) {
     EXPECT_TRUE(other.isOurs() && spinUntil([&] { return changes > 0; }));
 }
 
+TEST(OutsideNames, WhoHasOneIsNotDisturbedByAShowThatIsRevertedAndClosed) {
+    const auto tonight = make<Show>(), copy = make<Show>(), reverted = make<Show>();
+    for (const auto& show : {copy, reverted}) show->fileURL = QUrl::fromLocalFile("/Copy.hyshow");
+    int changes = 0, changesOfPanel = 0;
+    const OutsideName guest("guest", tonight, [&] { ++changes; });
+    auto panel = std::make_unique<OutsideName>("panel", copy, [] {});
+    const OutsideName waiting("panel", tonight, [&] { ++changesOfPanel; });
+    for (const auto& show : {copy, reverted}) {
+        auto same = std::make_unique<OutsideName>("guest", show, [] {});
+        show->documentIsClosing = true;
+        same.reset();
+    }
+    panel.reset();
+    EXPECT_TRUE(spinUntil([&] { return changesOfPanel > 0; }));
+    EXPECT_EQ(changes, 0);
+}
+
 TEST(Fields, RemoteControlWritesOnlyWhatIsAllowed) {
     struct {
         const char* key;
