@@ -40,6 +40,11 @@ export class Call {
         this.#endPeer();
     }
 
+    // In the call that runs. The next one takes what is in the stream.
+    replaceTrack(old, track) {
+        this.#peer?.getSenders().find(sender => sender.track === old)?.replaceTrack(track).catch(console.error);
+    }
+
     #open() {
         const socket = this.#socket = new WebSocket(new URL('socket/websocket', location).href.replace(/^http/, 'ws'));
         // A phone that changes its network may not learn that the old way is dead, and browsers try for minutes to open one.

@@ -9,6 +9,10 @@ const REFUSALS = {
     NotFoundError: 'No microphone was found. Please connect one and try again.',
     NotReadableError: 'Your microphone does not answer. Close other programs that use it and try again.',
 };
+const WANTED = {
+    audio: {echoCancellation: true, noiseSuppression: true},
+    video: {width: {ideal: 1280}, height: {ideal: 720}, frameRate: {ideal: 30}},
+};
 let stream, call;
 
 function show(state, text) {
@@ -44,21 +48,47 @@ function join() {
     });
 }
 
-function switchTracks(button, tracks, titleWhileOff) {
+// What the browser has instead of a microphone or camera that is gone, maybe only once something is plugged in.
+async function another(kind) {
+    const {mediaDevices} = navigator;
+    for (;;) {
+        const opened = await mediaDevices.getUserMedia({[kind]: WANTED[kind]}).catch(() => undefined);
+        if (opened) return opened.getTracks()[0];
+        await new Promise(resolve => mediaDevices.addEventListener('devicechange', resolve, {once: true}));
+    }
+}
+
+// The button turns it off and on. A headset that is unplugged or runs empty gives way to another.
+function attend(button, track, titleWhileOff, titleWhileGone) {
     const title = button.textContent;
-    button.disabled = tracks.length === 0;
+    const update = () => {
+        const isGone = track.readyState === 'ended';
+        button.disabled = isGone;
+        button.classList.toggle('off', !track.enabled);
+        button.textContent = isGone ? titleWhileGone : track.enabled ? title : titleWhileOff;
+    };
+    const replace = async () => {
+        update();
+        const old = track, next = await another(old.kind);
+        next.enabled = old.enabled;
+        next.onended = replace;
+        stream.removeTrack(old);
+        stream.addTrack(next);
+        call?.replaceTrack(old, next);
+        track = next;
+        update();
+    };
+    button.disabled = !track;
+    if (!track) return;
+    track.onended = replace;
     button.onclick = () => {
-        const isOff = tracks[0].enabled;
-        for (const track of tracks) track.enabled = !isOff;
-        button.classList.toggle('off', isOff);
-        button.textContent = isOff ? titleWhileOff : title;
+        track.enabled = !track.enabled;
+        update();
     };
 }
 
 async function openDevices() {
-    const audio = {echoCancellation: true, noiseSuppression: true};
-    const video = {width: {ideal: 1280}, height: {ideal: 720}, frameRate: {ideal: 30}};
-    return navigator.mediaDevices.getUserMedia({audio, video}).catch(() => navigator.mediaDevices.getUserMedia({audio}));
+    return navigator.mediaDevices.getUserMedia(WANTED).catch(() => navigator.mediaDevices.getUserMedia({audio: WANTED.audio}));
 }
 
 async function begin() {
@@ -74,8 +104,8 @@ async function begin() {
         return show('failed', REFUSALS[error.name] ?? REFUSALS.NotReadableError);
     }
     $('self').srcObject = stream;
-    switchTracks($('microphone'), stream.getAudioTracks(), 'Unmute');
-    switchTracks($('camera'), stream.getVideoTracks(), 'Camera On');
+    attend($('microphone'), stream.getAudioTracks()[0], 'Unmute', 'No Microphone');
+    attend($('camera'), stream.getVideoTracks()[0], 'Camera On', 'No Camera');
     const hasCamera = stream.getVideoTracks().length > 0;
     show('ready', hasCamera ? 'Nobody sees or hears you until you join.' : 'Without a camera you will only be heard, and not until you join.');
 }

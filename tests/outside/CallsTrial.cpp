@@ -159,6 +159,7 @@ TEST_F(Calls, TwoGuestsAreRecordedAndHearAllButThemselvesAlsoOnABadLine) {
     EXPECT_EQ(ann.ask("text title"), "Harbour Evening");
     ann.ask("shoot call-lobby 1100 720");
     ASSERT_TRUE(joins(ann, *annSource->call()) && joins(ben, *benSource->call()));
+    ann.ask("unplugMicrophone"); // her browser has another one
 
     for (const int loss : {0, 3}) {
         SCOPED_TRACE(loss);

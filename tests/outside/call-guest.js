@@ -131,6 +131,11 @@ async function openGuest(link, {picture, sound, ...drawn}) {
         see: () => page.evaluate(see),
         watchClaps: wanted => page.evaluate(watchClaps, wanted),
         dropSocket: () => page.evaluate(() => lastSocket.close()),
+        unplugMicrophone: () => page.evaluate(() => {
+            const [track] = document.getElementById('self').srcObject.getAudioTracks();
+            track.stop();
+            track.dispatchEvent(new Event('ended')); // as when it was not the page that stopped it
+        }),
         holdCamera: seconds => page.evaluate(seconds => { heldUntil = performance.now() + seconds * 1000; }, seconds),
         shoot: async (name, width, height) => {
             if (!process.env.VELA_GALLERY) return;
