@@ -28,8 +28,8 @@ OutsideName::OutsideName(const QString& name, const Ref<Show>& show, Block chang
     if (own == all.end()) {
         all.push_back({this, {}});
     } else {
+        if (std::ranges::none_of(all.begin(), own, &Place::wish)) tell(name); // one behind us may have begun with it
         own->wish = this;
-        if (isOurs()) tell(name); // somebody may have begun with it meanwhile
     }
 }
 

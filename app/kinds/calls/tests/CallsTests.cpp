@@ -43,9 +43,12 @@ TEST_F(CallShow, AShowThatIsBeingReadLeavesTheGuestToTheOneThatIsOpen) {
         std::dynamic_pointer_cast<HYWebRTCSource>(read->sourceRepository->sourceForIdentifier(identifier));
     ASSERT_TRUE(source && eventually([&] { return !source->call->link().isEmpty(); }));
     EXPECT_FALSE(spinUntil([&] { return source->call->status() != "Not connected."; }, 700));
+    QStringList told;
+    const Token watch = source->call->status.observe(read.get(), [&](const QString& text) { told += text; });
     show->close();
     read->activate();
     EXPECT_TRUE(waits(*source->call()));
+    EXPECT_EQ(told.count("Joining…"), 1) << "the guest is called once";
     read->close();
 }
 
