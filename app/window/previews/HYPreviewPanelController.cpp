@@ -5,6 +5,7 @@
 #include "app/window/previews/StoredFrames.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/object/WeakList.h"
 #include "platform/threads/MainThread.h"
 #include "platform/ui/windows/Stacking.h"
 
@@ -21,6 +22,12 @@ const QString openKey = QStringLiteral("open"), frameKey = QStringLiteral("frame
 bool isOnAScreen(const QRectF& frame) {
     return std::ranges::any_of(QGuiApplication::screens(),
                                [&](const QScreen* screen) { return frame.intersects(screen->availableGeometry()); });
+}
+
+// Of all open shows, those whose panel was made.
+WeakList<HYPreviewPanelController>& controllers() {
+    static auto& all = *new WeakList<HYPreviewPanelController>;
+    return all;
 }
 
 } // namespace
@@ -45,8 +52,9 @@ void HYPreviewPanelController::makePanel() {
     constexpr double least = 100, most = 16384;
     const QRectF frame = frameFromStoredString(storedVolatileState_.value(frameKey).toString()).value_or(QRectF());
     if (std::min(frame.width(), frame.height()) > least && std::max(frame.width(), frame.height()) <= most &&
-        isOnAScreen(frame))
+        isOnAScreen(frame) && !wouldCoverAnotherShow(frame.toRect()))
         previewPanel_->window()->setGeometry(frame.toRect());
+    controllers().add(refOf(this));
 
     fileObservation_ = NotificationCenter::shared().observe(
         this, HYDocumentDidChangeFileURLNotification, hyDocument().get(),
@@ -61,6 +69,15 @@ void HYPreviewPanelController::makePanel() {
     previewPanel_->willClose = calling([](HYPreviewPanelController& self) {
         self.previewPanelOpen = false;
         NotificationCenter::shared().post(HYPreviewPanelControllerWindowWillCloseNotification, &self);
+    });
+}
+
+// Shows that were made from each other have their panels at the same place, where an audience may be looking.
+bool HYPreviewPanelController::wouldCoverAnotherShow(const QRect& frame) const {
+    return std::ranges::any_of(controllers().all(), [&](const Ref<HYPreviewPanelController>& other) {
+        const auto& panel = other->previewPanel_;
+        return other->hyDocument() != hyDocument() && panel && panel->isVisible() &&
+               panel->window()->geometry().intersects(frame);
     });
 }
 

@@ -48,6 +48,7 @@ protected:
 
 private:
     void makePanel();
+    bool wouldCoverAnotherShow(const QRect& frame) const;
     void updateState();
 
     const QString panelID_;

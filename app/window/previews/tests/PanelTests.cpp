@@ -130,6 +130,26 @@ TEST(PreviewPanel, ComesBackAsItWasSaved) {
     EXPECT_FALSE(second->previewPanelOpen());
 }
 
+TEST(PreviewPanel, OfAnotherShowLeavesItsPlaceToTheOneThatIsThere) {
+    Stage tonight, lastWeek;
+    const auto onAir = make<HYProgramPreviewPanelController>(tonight.show);
+    onAir->showPreviewPanel();
+    const QRect hall(40, 50, 192, 108);
+    onAir->previewPanel()->window()->setGeometry(hall);
+    const QVariantMap state = onAir->dictionaryRepresentationOfVolatileState();
+
+    const auto beside = make<HYProgramPreviewPanelController>(lastWeek.show);
+    beside->adjustUIToVolatileState(state);
+    ASSERT_TRUE(beside->previewPanelOpen());
+    EXPECT_FALSE(beside->previewPanel()->window()->geometry().intersects(hall));
+    beside->cleanup();
+    onAir->cleanup();
+
+    const auto later = make<HYProgramPreviewPanelController>(lastWeek.show);
+    later->adjustUIToVolatileState(state);
+    EXPECT_EQ(later->previewPanel()->window()->geometry(), hall);
+}
+
 TEST(PreviewPanel, FloatingInFullScreenKeepsTheSizeToReturnTo) {
     Stage stage;
     const auto controller = make<HYProgramPreviewPanelController>(stage.show);
