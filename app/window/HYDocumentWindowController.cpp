@@ -3,7 +3,7 @@
 #include "app/base/shell/windows/SharedWindows.h"
 #include "app/base/uikit/controls/buttons/HYThemeLiveStateButton.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
-#include "app/core/document/HYDocument.h"
+#include "app/core/document/HYDocumentController.h"
 #include "app/core/sources/HYSource.h"
 #include "app/core/sources/kinds/HYCompositionVideoSource.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
@@ -199,6 +199,8 @@ void HYDocumentWindowController::observeDocument() {
         dispatch_async_to_main_if_needed([self = refOf(this)] { self->updateTitle(); });
     };
     observations_.push_back(show->observe(this, "displayName", Initial, retitle));
+    observations_.push_back(
+        HYDocumentController::sharedDocumentController().observe(this, "documents.displayName", retitle));
     observations_.push_back(show->undo->observe(this, "isEdited", retitle));
     if (std::dynamic_pointer_cast<HYDocument>(show))
         observations_.push_back(show->observe(this, "savingProgress", retitle));
@@ -221,7 +223,7 @@ void HYDocumentWindowController::updateTitle() {
     QString state = show->undo->isEdited() ? " — Edited" : "";
     if (const double saved = whole ? whole->savingProgress() : HYDocument::NotSaving; saved != HYDocument::NotSaving)
         state = QStringLiteral(" — Saving %1 %").arg(int(saved * 100));
-    window()->setWindowTitle(show->displayName() + state);
+    window()->setWindowTitle(HYDocumentController::sharedDocumentController().titleOf(*show) + state);
 }
 
 void HYDocumentWindowController::showWindow() {

@@ -55,8 +55,10 @@ bool listRecentDocuments(MenuItem& clearItem) {
         action->deleteLater();
     }
     menu->insertSeparator(&clearItem);
+    QStringList names;
+    for (const QUrl& url : urls) names.append(ShowPackage(url.toLocalFile()).name());
     for (int index = 0; const QUrl& url : urls) {
-        auto* item = new MenuItem(ShowPackage(url.toLocalFile()).name(), "hyOpenRecentDocument:");
+        auto* item = new MenuItem(ShowPackage(url.toLocalFile()).nameAmong(names), "hyOpenRecentDocument:");
         item->representedObject = url;
         item->setIcon(iconForFile(url.toLocalFile()));
         menu->addItem(item, index++);

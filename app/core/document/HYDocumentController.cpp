@@ -124,6 +124,13 @@ Ref<HYDocument> HYDocumentController::documentForURL(const QUrl& url) const {
     return nullptr;
 }
 
+QString HYDocumentController::titleOf(const Show& show) const {
+    if (show.fileURL().isEmpty()) return show.displayName();
+    QStringList names;
+    for (const auto& document : documents()) names.append(document->displayName());
+    return ShowPackage(show.fileURL().toLocalFile()).nameAmong(names);
+}
+
 bool HYDocumentController::isOpening() const {
     return !loads_.empty() || opening.use_count() > 1;
 }

@@ -28,6 +28,8 @@ public:
     // The one in whose window the user works, else the latest. Null without any.
     Ref<HYDocument> currentDocument() const;
     Ref<HYDocument> documentForURL(const QUrl& url) const;
+    // The show's name, with its place while another open one is called the same.
+    QString titleOf(const Show& show) const;
     // Also while the user is asked about the format of one.
     bool isOpening() const;
     // No show is being opened, and no output of any runs or starts.

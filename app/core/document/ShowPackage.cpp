@@ -128,6 +128,10 @@ QString ShowPackage::name() const {
     return QFileInfo(path_).completeBaseName();
 }
 
+QString ShowPackage::nameAmong(const QStringList& names) const {
+    return names.count(name()) < 2 ? name() : QStringLiteral("%1 — %2").arg(name(), pathWithTilde(path_));
+}
+
 Result<void> ShowPackage::writeBasicBundle(const PixelBufferRef& latestFrame) const {
     if (QFileInfo::exists(path_)) return posixError(EEXIST, path_);
     const QString contents = path_ + "/Contents";

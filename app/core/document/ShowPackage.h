@@ -30,6 +30,8 @@ public:
     explicit ShowPackage(const QString& path);
     const QString& path() const { return path_; }
     QString name() const; // without the extension
+    // The name, with the place of the package when it is not the only one of these names.
+    QString nameAmong(const QStringList& names) const;
     QString documentPath() const { return path_ + QStringLiteral("/Document.plist"); }
     QString formatPath() const { return path_ + QStringLiteral("/Format.plist"); }
 

@@ -4,7 +4,6 @@
 #include "app/core/document/HYDocumentController.h"
 #include "app/launch/HYAppDelegate.h"
 #include "libs/networking/NMOnlineDefaults.h"
-#include "platform/data/Files.h"
 #include "platform/ui/Menu.h"
 
 #include <QApplication>
@@ -14,14 +13,6 @@ namespace vela {
 
 namespace {
 
-// With the place of a show that is called as another one.
-QString titleOf(const HYDocument& show, const QList<Ref<HYDocument>>& shows) {
-    const QString name = show.displayName(), path = show.fileURL().toLocalFile();
-    const auto isCalledSo = [&](const Ref<HYDocument>& each) { return each->displayName() == name; };
-    const bool isAlone = path.isEmpty() || std::ranges::count_if(shows, isCalledSo) < 2;
-    return isAlone ? name : QStringLiteral("%1 — %2").arg(name, pathWithTilde(path));
-}
-
 // The open shows stand below the rest. That in which the user works is checked.
 void listShows() {
     Menu* const windows = HYAppDelegate::shared()->mainMenu().itemWithTitle("Window")->submenu();
@@ -30,7 +21,7 @@ void listShows() {
         qDeleteAll(all.mid(all.indexOf(above) + 1));
         const auto& controller = HYDocumentController::sharedDocumentController();
         for (const auto& show : controller.documents()) {
-            MenuItem* item = menu.addItem(titleOf(*show, controller.documents()));
+            MenuItem* item = menu.addItem(controller.titleOf(*show));
             item->setState(show == controller.currentDocument());
             item->setHandler([show = weakOf(show.get())](MenuItem&) {
                 if (const auto open = show.lock()) open->showWindows();

@@ -3,6 +3,7 @@
 #include "app/base/shell/Openers.h"
 #include "app/base/uikit/controls/menus/HYMenu.h"
 #include "app/core/document/HYDocumentController.h"
+#include "app/core/document/RecentShows.h"
 #include "app/launch/HYAppDelegate.h"
 #include "app/launch/services/EnvironmentChecks.h"
 #include "app/launch/services/NMSoftwareUpdateController.h"
@@ -92,6 +93,19 @@ TEST_F(Menus, TheWindowMenuListsTheOpenShows) {
     EXPECT_EQ(listed(), QStringList("✓ Morning & Noon"));
     morning->close();
     EXPECT_EQ(listed(), QStringList());
+}
+
+TEST_F(Menus, OpenRecentTellsShowsOfOneNameApart) {
+    RecentShows::clear();
+    for (const char* path : {"/Evening.hyshow", "/Last/Sunday.hyshow", "/This/Sunday.hyshow"})
+        RecentShows::note(QUrl::fromLocalFile(path));
+    const auto* recent = qobject_cast<Menu*>(item("clearRecentDocuments:")->parent());
+    ASSERT_TRUE(recent);
+    QStringList titles;
+    for (const MenuItem* each : recent->items()) titles += each->title();
+    EXPECT_EQ(titles,
+              QStringList({"Sunday — /This/Sunday.hyshow", "Sunday — /Last/Sunday.hyshow", "Evening", "Clear Menu"}));
+    RecentShows::clear();
 }
 
 TEST_F(Menus, TextFieldsAnswerTheEditMenu) {

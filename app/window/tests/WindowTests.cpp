@@ -280,6 +280,23 @@ TEST_F(ShowWindow, GivesAllItsPanelsTheNewName) {
             << qPrintable(panel->previewPanel()->window()->windowTitle());
 }
 
+TEST_F(ShowWindow, TellsItsShowFromAnotherOfTheSameName) {
+    const auto lastWeek = blank();
+    show = blank();
+    lastWeek->fileURL = QUrl::fromLocalFile(folder.filePath("Last/Sunday.hyshow"));
+    show->fileURL = QUrl::fromLocalFile(folder.filePath("This/Sunday.hyshow"));
+    endTurn();
+    const auto title = [](const HYDocument& of) {
+        return of.attachment<DocumentWindows>()->windowController->window()->windowTitle();
+    };
+    EXPECT_TRUE(title(*show).contains("This/Sunday.hyshow")) << qPrintable(title(*show));
+    EXPECT_TRUE(title(*lastWeek).contains("Last/Sunday.hyshow")) << qPrintable(title(*lastWeek));
+    lastWeek->close();
+    endTurn();
+    EXPECT_TRUE(title(*show).startsWith("Sunday")) << qPrintable(title(*show));
+    EXPECT_FALSE(title(*show).contains("hyshow")) << qPrintable(title(*show));
+}
+
 TEST_F(ShowWindow, AsksAlsoAboutWhatComesWhileItAsks) {
     show = blank();
     endTurn();
