@@ -49,11 +49,7 @@ void HYPreviewPanelController::makePanel() {
     configurePanel(*previewPanel_);
     if (previewPanelHideTitleBar()) previewPanel_->hideTitleBar();
     if (previewPanelFloatOnTop()) previewPanel_->floatWindow();
-    constexpr double least = 100, most = 16384;
-    const QRectF frame = frameFromStoredString(storedVolatileState_.value(frameKey).toString()).value_or(QRectF());
-    if (std::min(frame.width(), frame.height()) > least && std::max(frame.width(), frame.height()) <= most &&
-        isOnAScreen(frame) && !wouldCoverAnotherShow(frame.toRect()))
-        previewPanel_->window()->setGeometry(frame.toRect());
+    if (const QRect frame = storedFrame(); !frame.isEmpty()) previewPanel_->window()->setGeometry(frame);
     controllers().add(refOf(this));
 
     fileObservation_ = NotificationCenter::shared().observe(
@@ -72,12 +68,19 @@ void HYPreviewPanelController::makePanel() {
     });
 }
 
-// Shows that were made from each other have their panels at the same place, where an audience may be looking.
-bool HYPreviewPanelController::wouldCoverAnotherShow(const QRect& frame) const {
-    return std::ranges::any_of(controllers().all(), [&](const Ref<HYPreviewPanelController>& other) {
-        const auto& panel = other->previewPanel_;
-        return other->hyDocument() != hyDocument() && panel && panel->isVisible() &&
-               panel->window()->geometry().intersects(frame);
+// Empty when it is none, or on no screen that is there now.
+QRect HYPreviewPanelController::storedFrame() const {
+    constexpr double least = 100, most = 16384;
+    const QRectF frame = frameFromStoredString(storedVolatileState_.value(frameKey).toString()).value_or(QRectF());
+    const bool isUsable = std::min(frame.width(), frame.height()) > least &&
+                          std::max(frame.width(), frame.height()) <= most && isOnAScreen(frame);
+    return isUsable ? frame.toRect() : QRect();
+}
+
+bool HYPreviewPanelController::wouldCoverAnotherShow() const {
+    return std::ranges::any_of(controllers().all(), [this, frame = storedFrame()](const auto& other) {
+        return other->previewPanelOpen() && other->hyDocument() != hyDocument() &&
+               other->previewPanel_->window()->geometry().intersects(frame);
     });
 }
 
@@ -131,18 +134,21 @@ void HYPreviewPanelController::adjustUIToVolatileState(const QVariantMap& volati
     const auto stored = [this](const QString& key) { return boolValue(storedVolatileState_.value(key)) == true; };
     if (stored(floatingKey) != previewPanelFloatOnTop()) floatPanel();
     if (stored(borderlessKey) != previewPanelHideTitleBar()) hidePanelTitleBar();
-    stored(openKey) ? showPreviewPanel() : closePreviewPanel();
+    // Shows that were made from each other have their panels at the same place, where an audience may be looking.
+    if (!stored(openKey))
+        closePreviewPanel();
+    else if (!wouldCoverAnotherShow())
+        showPreviewPanel();
 }
 
 QVariantMap HYPreviewPanelController::dictionaryRepresentationOfVolatileState() const {
-    QVariantMap state = storedVolatileState_;
-    state.insert(openKey, previewPanelOpen());
+    QVariantMap state{{openKey, false}, {frameKey, stringFromRect({})}};
+    state.insert(storedVolatileState_); // which counts until the panel is shown
     state.insert(borderlessKey, previewPanelHideTitleBar());
     state.insert(floatingKey, previewPanelFloatOnTop());
     if (previewPanel_) {
+        state.insert(openKey, previewPanelOpen());
         state.insert(frameKey, storedStringFromFrameOf(previewPanel_->window()));
-    } else if (!state.contains(frameKey)) {
-        state.insert(frameKey, stringFromRect({}));
     }
     return {{panelID_, state}};
 }

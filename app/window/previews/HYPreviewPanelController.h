@@ -36,7 +36,8 @@ public:
     void hidePanelTitleBar();
     void updateWindowTitle();
 
-    // Of the show's whole volatile state. Opens the panel when it was open.
+    // Of the show's whole volatile state. Opens the panel when it was open, unless it would lie over that of another
+    // show: then it waits for the user, and is stored as it was.
     void adjustUIToVolatileState(const QVariantMap& volatileState);
     virtual QVariantMap dictionaryRepresentationOfVolatileState() const;
 
@@ -48,7 +49,8 @@ protected:
 
 private:
     void makePanel();
-    bool wouldCoverAnotherShow(const QRect& frame) const;
+    QRect storedFrame() const;
+    bool wouldCoverAnotherShow() const;
     void updateState();
 
     const QString panelID_;

@@ -130,24 +130,25 @@ TEST(PreviewPanel, ComesBackAsItWasSaved) {
     EXPECT_FALSE(second->previewPanelOpen());
 }
 
-TEST(PreviewPanel, OfAnotherShowLeavesItsPlaceToTheOneThatIsThere) {
+TEST(PreviewPanel, DoesNotOpenByItselfOverThatOfAnotherShow) {
     Stage tonight, lastWeek;
     const auto onAir = make<HYProgramPreviewPanelController>(tonight.show);
     onAir->showPreviewPanel();
-    const QRect hall(40, 50, 192, 108);
-    onAir->previewPanel()->window()->setGeometry(hall);
+    onAir->previewPanel()->window()->setGeometry(40, 50, 320, 180);
     const QVariantMap state = onAir->dictionaryRepresentationOfVolatileState();
 
     const auto beside = make<HYProgramPreviewPanelController>(lastWeek.show);
     beside->adjustUIToVolatileState(state);
-    ASSERT_TRUE(beside->previewPanelOpen());
-    EXPECT_FALSE(beside->previewPanel()->window()->geometry().intersects(hall));
+    EXPECT_FALSE(beside->previewPanelOpen());
+    EXPECT_EQ(beside->dictionaryRepresentationOfVolatileState(), state) << "it is saved as it was";
+    beside->showPreviewPanel(); // by hand
+    EXPECT_EQ(beside->dictionaryRepresentationOfVolatileState(), state);
     beside->cleanup();
     onAir->cleanup();
 
     const auto later = make<HYProgramPreviewPanelController>(lastWeek.show);
     later->adjustUIToVolatileState(state);
-    EXPECT_EQ(later->previewPanel()->window()->geometry(), hall);
+    EXPECT_TRUE(later->previewPanelOpen());
 }
 
 TEST(PreviewPanel, FloatingInFullScreenKeepsTheSizeToReturnTo) {
