@@ -23,14 +23,6 @@ static void tellOverload(Troubles& troubles, double load) {
         troubles.withdraw("load");
 }
 
-// Each open show draws its program all the time. While outputs take that of one, any that nobody takes gives way to it.
-static void setPrecedence(bool isTaken) {
-    static std::atomic<double> lastTaken = 0; // of any show
-    const double now = hostSeconds();
-    if (isTaken) lastTaken = now;
-    setThreadUrgent(isTaken || now - lastTaken > 1);
-}
-
 HYProgramRenderingEngine::HYProgramRenderingEngine(const Ref<Show>& document)
     : ShowEngine(document, QStringLiteral("ProgramRenderingThread"), true),
       clock_(std::make_unique<ProgramClock>()),
@@ -146,7 +138,6 @@ void HYProgramRenderingEngine::deliver(const PixelBufferRef& picture, int64_t co
         for (const auto& delegate : delegates)
             runGuarded([&] { delegate->didRenderFrame(*this, frame); }, QStringLiteral("an output of the program"));
         delivery.unlock(); // before a delegate that only we still hold is freed
-        setPrecedence(!delegates.isEmpty());
 
         clock_->advance();
         ++totalFrameCount_;

@@ -2,7 +2,6 @@
 #include "app/core/engines/ProgramClock.h"
 #include "platform/testing/Testing.h"
 #include "platform/threads/HostClock.h"
-#include "platform/threads/ThisThread.h"
 
 #include <gtest/gtest.h>
 
@@ -92,20 +91,6 @@ TEST_F(Program, AFrameThatIsHeldUpIsRepeatedWithoutAGap) {
         repeats += i > 0 && frames[i]->pixelBuffer == frames[i - 1]->pixelBuffer;
     }
     EXPECT_GT(repeats, 0);
-}
-
-TEST_F(Program, GoesBeforeThatOfAShowWhichNoOutputTakes) {
-    std::atomic<bool> isUrgent = false;
-    const auto recording = std::make_shared<Output>();
-    Stage beside;
-    const Token turns =
-        beside.show->observe("masterRenderTime", New, [&isUrgent](const Change&) { isUrgent = isThreadUrgent(); });
-    beside.program->startRendering();
-    ASSERT_TRUE(spinUntil([&] { return isUrgent.load(); }, 20000));
-    program->startRendering();
-    EXPECT_TRUE(spinUntil([&] { return !isUrgent; }, 20000));
-    beside.program->addProgramRenderingDelegate(recording);
-    EXPECT_TRUE(spinUntil([&] { return isUrgent.load(); }, 20000));
 }
 
 TEST_F(Program, APauseStopsTheFramesButNotTheTime) {
