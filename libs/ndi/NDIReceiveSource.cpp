@@ -208,15 +208,19 @@ bool NDIReceiveSource::Reception::connect(NDIReceiveSource& source) {
 
 // The runtime takes long to find a sender again that went for a moment. A new receiver has it at once.
 void NDIReceiveSource::Reception::look(NDIReceiveSource& source) {
-    constexpr double longestAbsence = 2; // s
+    constexpr double longestAbsence = 2, settling = 3; // s
     const double now = lastLook = hostSeconds();
     const bool wasConnected = std::exchange(isConnected, receiver->connectionCount() > 0);
     if (isConnected) lastConnected = now;
     if (isConnected && !wasConnected) failureToldTo = 0; // what it lacks from now on is another failure
-    if (isConnected != source.connected()) source.connected = isConnected;
-    if (now > lastPTZUpdate + 1) {
+    // Who is gone for a moment may be back at once, or have sent its receivers to its failsafe source.
+    const bool isThere = isConnected || (source.connected() && now < lastConnected + longestAbsence);
+    if (isThere != source.connected()) source.connected = isThere;
+    if (isConnected && now > lastPTZUpdate + 1) {
         lastPTZUpdate = now;
-        source.updatePTZSupported(*receiver);
+        // The runtime may not know yet.
+        if (const bool isSteerable = receiver->isPTZSupported(); isSteerable || now > begun + settling)
+            source.updatePTZSupported(isSteerable);
     }
     const bool isLost = now > lastConnected + longestAbsence || isUnplugged(source);
     const bool hasNoPictures =
@@ -383,8 +387,8 @@ void NDIReceiveSource::setConnectionMetadata(NDIRuntime::Receiver& receiver) con
 
 // ---- Pan, tilt and zoom
 
-void NDIReceiveSource::updatePTZSupported(NDIRuntime::Receiver& receiver) {
-    ptzSupported = connected() && receiver.isPTZSupported();
+void NDIReceiveSource::updatePTZSupported(bool isSupported) {
+    ptzSupported = isSupported;
     deliver(ptz_, [this](auto& delegate) {
         delegate.sourceDidUpdatePTZValues(*this, {{NDIReceiveSourcePTZSupported, ptzSupported()}});
     });

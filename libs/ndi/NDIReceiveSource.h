@@ -48,7 +48,7 @@ public:
     // What the sender has told, only to be read.
     Property<std::optional<NDIMetadata>> senderMetadata{this, "senderMetadata"};
     Property<QUrl> remoteControlURL{this, "remoteControlURL"}; // whatever the sender says
-    Property<bool> connected{this, "connected"};
+    Property<bool> connected{this, "connected"};               // and two seconds longer
     Property<unsigned> channelCount{this, "channelCount", 2u};
     Property<bool> ptzSupported{this, "ptzSupported"};
 
@@ -97,7 +97,7 @@ private:
     void tellFailure(Reception& reception, const QString& reason, bool concernsSound);
     bool isTurnOf(Reception& reception, int64_t timecode);
     void process(const NDIAudioFrame& frame);
-    void updatePTZSupported(NDIRuntime::Receiver& receiver);
+    void updatePTZSupported(bool isSupported);
     void handleIncomingMetadata(const QVariantMap& element) override;
 
     const NDISourceRecord source_;

@@ -21,15 +21,22 @@ bool eventually(const std::function<bool()>& condition) {
 }
 
 // Hears all on the main queue.
-struct Listener : NDIReceiveSourceVideoDelegate, NDIReceiveSourceAudioDelegate, NDISourceMetadataDelegate {
+struct Listener : NDIReceiveSourceVideoDelegate,
+                  NDIReceiveSourceAudioDelegate,
+                  NDIReceiveSourcePTZDelegate,
+                  NDISourceMetadataDelegate {
     void sourceDidOutputVideoSampleBuffer(NDIReceiveSource&, const SampleBufferRef& each) override { video += each; }
     void sourceDidFail(NDIReceiveSource&, const QString&) override { ++failures; }
     void sourceDidOutputAudioSampleBuffer(NDIReceiveSource&, const SampleBufferRef& each) override { audio += each; }
     void sourceDidOutputMetadata(NDISource&, const QVariantMap& element, const MediaTime&) override { said += element; }
+    void sourceDidUpdatePTZValues(NDIReceiveSource&, const QVariantMap& values) override {
+        isSteerable = values[NDIReceiveSourcePTZSupported].toBool();
+    }
 
     QList<SampleBufferRef> video, audio;
     QList<QVariantMap> said;
     int failures = 0;
+    bool isSteerable = false;
 };
 
 SampleBufferRef picture(int number, QSize size = {6, 4}) {
@@ -205,6 +212,31 @@ TEST_P(NDI, ACameraThatIsShownAfterItWasHeardHasNotFailed) {
     EXPECT_FALSE(spinUntil([&] { return sender->sendSampleBuffer(sound(480, 2)), heard->failures > 0; }, 3500));
     receiver->setVideoDelegate(heard, Queue::main());
     EXPECT_FALSE(spinUntil([&] { return heard->failures > 0; }, 1500));
+}
+
+// Its pictures come by a connection of their own, which takes a while.
+TEST_P(NDI, ACameraThatIsShownAfterItWasHeardStaysSteerable) {
+    const auto sender = send("A");
+    runtime->makeSteerable(NDIStandIn::sourceNameFor("A"), [](const NDIPTZCommand&) {});
+    const auto receiver = find("A");
+    receiver->setPTZDelegate(heard, Queue::main());
+    receiver->setAudioDelegate(heard, Queue::main());
+    ASSERT_TRUE(eventually([&] { return heard->isSteerable; }));
+    runtime->isPulled = true;
+    receiver->setVideoDelegate(heard, Queue::main());
+    EXPECT_FALSE(spinUntil([&] { return !heard->isSteerable || !receiver->connected(); }, 700));
+}
+
+// Its receivers may be on their way to its failsafe source.
+TEST_P(NDI, WhoIsGoneForAMomentIsNotMissed) {
+    auto sender = runtime->makeSender("A", {});
+    const auto receiver = receive("A");
+    sender.reset();
+    EXPECT_FALSE(spinUntil([&] { return !receiver->connected(); }, 700));
+    sender = runtime->makeSender("A", {});
+    EXPECT_FALSE(spinUntil([&] { return !receiver->connected(); }, 3000));
+    sender.reset();
+    EXPECT_TRUE(eventually([&] { return !receiver->connected(); }));
 }
 
 TEST_P(NDI, TallyReturnsAndAFailoverTakesOver) {
