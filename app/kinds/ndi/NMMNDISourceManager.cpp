@@ -22,7 +22,7 @@ const bool added = DeviceDiscoveries::shared().add<NMMNDISourceManager>("NMMNDIS
                    addOfflineReason(whyAFeedIsOffline);
 
 constexpr double searchTime = 10; // s in which a search has found all that is there
-constexpr double doubtTime = 4;   // s after which a source that had to move would no longer send from where it was
+constexpr double doubtTime = 10;  // s after which a source that had to move is missed where it was
 
 // What another of two senders with one name is called. Shows know one that has moved by the address that it had.
 QString identifierOfTwin(const QString& name, const QString& host) {
@@ -30,6 +30,11 @@ QString identifierOfTwin(const QString& name, const QString& host) {
         if (const QString known = device->deviceIdentifier(); !device->connected() && known.startsWith(name + " @"))
             return known;
     return name + " @" + host;
+}
+
+// No computer has two senders of one name: if they differ by their port alone, one was started anew.
+bool isSameSender(const NDISourceRecord& one, const NDISourceRecord& other) {
+    return one.name == other.name && hostOfNDIAddress(one.address) == hostOfNDIAddress(other.address);
 }
 
 void updateSource(const NMMNDISource& device, const NMMMetadata& metadata) {
@@ -89,10 +94,14 @@ void NMMNDISourceManager::follow() {
     const double now = hostSeconds();
     bool isSettled = true;
     for (const auto& device : ndiSources()) {
-        if (std::ranges::any_of(found, isOf(device->source->source()))) continue;
+        const NDISourceRecord& record = device->source->source();
+        if (std::ranges::any_of(found, isOf(record))) continue;
         isSettled = false;
-        const bool isGone = now > searchEnds_ || seen_.contains(device->source->source());
-        if (isGone && !(device->source->isWanted() && device->source->connected())) remove(device);
+        const bool isGone = now > searchEnds_ || seen_.contains(record);
+        // What comes meanwhile is its failsafe source, or has got its former port.
+        const bool isBack =
+            std::ranges::any_of(found, [&](const auto& each) { return isSameSender(each->source(), record); });
+        if (isGone && (isBack || !(device->source->isWanted() && device->source->connected()))) remove(device);
     }
     for (const auto& source : found) {
         const auto known = ndiSources();

@@ -9,7 +9,8 @@ namespace vela {
 
 // Brings the NDI sources of the network into the registry. One that sends to somebody here stays with its address for
 // as long as it does, whatever the network's list says: there a namesake may take its place. That one is a device of
-// its own, with its address in its identifier. It works on the main thread.
+// its own, with its address in its identifier. Only one that is listed with another port was started anew, and counts.
+// It works on the main thread.
 class NMMNDISourceManager : public DeviceDiscovery,
                             public NDISourceBrowserDelegate,
                             public NMMMetadataListenerDelegate {

@@ -418,6 +418,22 @@ TEST_F(NDIShows, ASenderThatWasStartedAnewIsSeenAgain) {
         EXPECT_TRUE(each->audioDevice()->name().endsWith(":5962")) << each->name().toStdString();
 }
 
+// Its receivers have turned to another one meanwhile, which goes on sending.
+TEST_F(NDIShows, ASenderThatWasStartedAnewTakesOverFromItsFailsafeSource) {
+    auto program = runtime->makeSenderAt("10.0.0.7", "Program");
+    ASSERT_TRUE(discover("Program"));
+    const auto spare = runtime->makeSenderAt("10.0.0.8", "Spare");
+    program->setFailover(NDISourceRecord{NDIStandIn::sourceNameFor("Spare"), "10.0.0.8:5961"});
+    const auto source = putOnAir(show, "Program");
+    ASSERT_TRUE(eventually([&] { return program->connectionCount() > 0; }));
+    program.reset();
+    const auto other = runtime->makeSenderAt("10.0.0.7", "Other"); // has its port now
+    EXPECT_TRUE(eventually([&] { return spare->connectionCount() > 0; }));
+    program = runtime->makeSenderAt("10.0.0.7", "Program");
+    EXPECT_TRUE(eventually([&] { return program->connectionCount() > 0 && source->videoDevice()->connected(); }));
+    EXPECT_TRUE(source->videoDevice()->name().endsWith(":5962"));
+}
+
 // Two computers of one name, which are found in another order the next day.
 TEST_F(NDIShows, NamesakesAreToldApartByTheirAddresses) {
     const auto registry = []() -> HYDeviceManager& { return HYDeviceManager::sharedDeviceManager(); };
