@@ -1,8 +1,10 @@
 #include "app/kinds/ndi/NMMNDISourceManager.h"
 
+#include "app/core/sources/HYSource.h"
 #include "app/core/sources/templates/UnavailableTemplates.h"
 #include "app/kinds/devices/HYDeviceManager.h"
 #include "app/kinds/devices/OfflineReasons.h"
+#include "app/kinds/devices/OwnFeeds.h"
 #include "app/kinds/ndi/NMMNDISettings.h"
 #include "libs/ndi/NDIInformation.h"
 #include "platform/object/NotificationCenter.h"
@@ -24,12 +26,27 @@ const bool added = DeviceDiscoveries::shared().add<NMMNDISourceManager>("NMMNDIS
 constexpr double searchTime = 10; // s in which a search has found all that is there
 constexpr double doubtTime = 10;  // s after which a source that had to move is missed where it was
 
+QString nameWithHost(const NDIReceiveSource& source) {
+    return source.name() + " @" + hostOfNDIAddress(source.IPAddress());
+}
+
 // What another of two senders with one name is called. Shows know one that has moved by the address that it had.
-QString identifierOfTwin(const QString& name, const QString& host) {
+QString identifierOfTwin(const NDIReceiveSource& source) {
     for (const auto& device : HYDeviceManager::sharedDeviceManager().videoDevices())
-        if (const QString known = device->deviceIdentifier(); !device->connected() && known.startsWith(name + " @"))
+        if (const QString known = device->deviceIdentifier();
+            !device->connected() && known.startsWith(source.name() + " @"))
             return known;
-    return name + " @" + host;
+    return nameWithHost(source);
+}
+
+// Whether a show sends this, and misses one of that name from another computer. Where computers have one name, too,
+// their outputs get numbers in the order in which they begin, which is another one the next day.
+bool isMistakenForMissed(const NMMNDISource& device, const QString& identifier) {
+    const auto missed = HYDeviceManager::sharedDeviceManager().deviceWithIdentifier(identifier);
+    const auto host = [](const QString& title) { return hostOfNDIAddress(title.section(" @", -1)); };
+    if (!missed || missed->connected() || host(missed->name()) == host(device.displayName())) return false;
+    return std::ranges::any_of(missed->choosers(),
+                               [&](const auto& source) { return isOwnFeed(device, source->show().get()); });
 }
 
 // No computer has two senders of one name: if they differ by their port alone, one was started anew.
@@ -106,7 +123,7 @@ void NMMNDISourceManager::follow() {
     for (const auto& source : found) {
         const auto known = ndiSources();
         if (std::ranges::any_of(known, isOf(source->source()), &NMMNDISource::source)) continue;
-        const QString name = source->name(), nameOfTwo = name + " @" + hostOfNDIAddress(source->IPAddress());
+        const QString name = source->name(), nameOfTwo = nameWithHost(*source);
         const auto namesake = std::ranges::find(known, name, [](const auto& each) { return each->deviceIdentifier(); });
         const bool wasOneOfTwo = HYDeviceManager::sharedDeviceManager().deviceWithIdentifier(nameOfTwo) != nullptr;
         if (namesake == known.end() || wasOneOfTwo) {
@@ -117,7 +134,7 @@ void NMMNDISourceManager::follow() {
         const bool isListed = std::ranges::any_of(found, isOf((*namesake)->source->source()));
         const double since = newcomers_.value(source->IPAddress(), now);
         if (isListed || now > since + doubtTime) {
-            add(source, identifierOfTwin(name, hostOfNDIAddress(source->IPAddress())));
+            add(source, identifierOfTwin(*source));
         } else {
             newcomers_.insert(source->IPAddress(), since);
             isSettled = false;
@@ -135,7 +152,7 @@ void NMMNDISourceManager::follow() {
 
 void NMMNDISourceManager::add(const Ref<NDIReceiveSource>& source, const QString& identifier) {
     const auto device = make<NMMNDISource>(source);
-    device->deviceIdentifier = identifier;
+    device->deviceIdentifier = isMistakenForMissed(*device, identifier) ? nameWithHost(*source) : identifier;
     updateSource(*device, NMMMetadataListener::sharedListener().metadata());
     ndiSources.append(device);
     didAddCaptureDevice(device);

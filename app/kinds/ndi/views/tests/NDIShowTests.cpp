@@ -465,6 +465,26 @@ TEST_F(NDIShows, NamesakesAreToldApartByTheirAddresses) {
     EXPECT_TRUE(registry().deviceWithProperties(far)->name().contains("10.0.0.8"));
 }
 
+// Where two computers have one name, who begins first takes the output's name, and that was the other one yesterday.
+TEST_F(NDIShows, AShowDoesNotTakeItsOwnOutputForTheFeedThatItMisses) {
+    const QString name = NDIStandIn::sourceNameFor("velaCast NDI");
+    const QVariantMap choice{
+        {"uniqueID", name}, {"modelUniqueID", NDIModelIdentifier}, {"name", name + " @10.0.0.7:5961"}};
+    HYDeviceManager::setSharedDeviceManager(make<HYDeviceManager>(QStringList{"NMMNDISourceManager"}));
+    const auto source = newFeedSource(show); // is there before any feed is found
+    source->videoDeviceChoice = choice;
+    source->audioDeviceChoice = choice;
+    show->sourceRepository->insertSource(source);
+    const auto isListed = [&] {
+        return HYDeviceManager::sharedDeviceManager().deviceWithIdentifier(name + " @127.0.0.1") != nullptr;
+    };
+    EXPECT_TRUE(eventually(isListed)) << "as another one";
+    EXPECT_TRUE(source->isMissing());
+    const auto other = runtime->makeSenderAt("10.0.0.7", "velaCast NDI");
+    EXPECT_TRUE(eventually([&] { return !source->isMissing(); }));
+    EXPECT_EQ(source->videoDevice()->name(), name + " @10.0.0.7:5961");
+}
+
 TEST_F(NDIShows, ACameraOfWhichAShowHadThePreviewComesInFullToTheNext) {
     const auto sender = runtime->makeSender("Camera", {});
     const auto camera = discover("Camera");
