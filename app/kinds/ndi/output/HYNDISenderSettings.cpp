@@ -57,6 +57,14 @@ const Fields& describedFields() {
     return fields;
 }
 
+// Those that the user's own search has found.
+QList<Ref<NDIReceiveSource>> feeds() {
+    QList<Ref<NDIReceiveSource>> found;
+    if (const auto manager = HYDeviceManager::sharedDeviceManager().discovery<NMMNDISourceManager>())
+        for (const auto& device : manager->ndiSources()) found.append(device->source);
+    return found;
+}
+
 bool isOnHost(const NDIReceiveSource& source, const QString& address) {
     return hostOfNDIAddress(source.IPAddress()) == hostOfNDIAddress(address);
 }
@@ -81,6 +89,7 @@ void HYNDISenderSettings::setup() {
         tokens_.push_back(center.observe(this, name, nullptr, [this, call = handler](Notification& notice) {
             const auto device = fromVariant<Ref<NMMNDISource>>(notice.userInfo.value(NMMNDISourceManagerSourceKey));
             if (device && *device) (this->*call)((*device)->source);
+            updateAvailableSources();
         }));
     for (const QString& name : {NDISourceBrowserDidAddSourceNotification, NDISourceBrowserDidRemoveSourceNotification})
         tokens_.push_back(center.observe(this, name, nullptr, [this](Notification&) { updateAvailableSources(); }));
@@ -138,11 +147,8 @@ void HYNDISenderSettings::restoreWithDictionary(const QVariantMap& dictionary) {
     const QVariantMap stored = dictionary["FailsafeSource"].toMap();
     const auto name = stringValue(stored["FailsafeSourceName"]), address = stringValue(stored["FailsafeSourceIP"]);
     if (!name || !address) return;
-    // Devices come first: they are known before the shared browser has looked, and missed when they go.
-    QList<Ref<NDIReceiveSource>> sources;
-    if (const auto manager = HYDeviceManager::sharedDeviceManager().discovery<NMMNDISourceManager>())
-        for (const auto& device : manager->ndiSources()) sources.append(device->source);
-    sources += availableSources();
+    // Feeds come first: they are known before the shared browser has looked, and missed when they go.
+    const auto sources = feeds() + availableSources();
     const auto found = std::ranges::find_if(
         sources, [&](const auto& source) { return source->name().contains(*name) && isOnHost(*source, *address); });
     failsafeSource =
@@ -171,8 +177,15 @@ QList<Ref<NDIReceiveSource>> HYNDISenderSettings::failsafeCandidates() const {
     return sources;
 }
 
+// The shared browser knows the public group of this network alone.
 void HYNDISenderSettings::updateAvailableSources() {
-    if (const auto browser = NDISourceBrowser::sharedBrowser()) availableSources = browser->availableSources();
+    const auto browser = NDISourceBrowser::sharedBrowser();
+    if (!browser) return;
+    auto sources = browser->availableSources();
+    for (const auto& feed : feeds())
+        if (std::ranges::find(sources, feed->source(), &NDIReceiveSource::source) == sources.end())
+            sources.append(feed);
+    availableSources = sources;
 }
 
 void HYNDISenderSettings::sourceDidAppear(const Ref<NDIReceiveSource>& source) {

@@ -45,7 +45,7 @@ public:
 
     Property<Failsafe> failsafeSource{this, "failsafeSource"};
     void chooseFailsafeSource(const Failsafe& source); // with undo
-    // All that the shared browser knows. Only read.
+    // All that this computer has found. Only read.
     ListProperty<Ref<NDIReceiveSource>> availableSources{this, "availableSources"};
     // All but the output itself, by name.
     QList<Ref<NDIReceiveSource>> failsafeCandidates() const;

@@ -327,6 +327,16 @@ TEST_F(NDIShows, AStoredFailsafeIsFoundAndMissed) {
     EXPECT_TRUE(eventually([&] { return !isMissed(); }));
 }
 
+TEST_F(NDIShows, AFailsafeSourceMayBeInAGroupOfItsOwn) {
+    const auto spare = runtime->makeSender("Spare", "studio");
+    settings.receiveGroups = QVariantMap{{"studio", ""}};
+    EXPECT_TRUE(eventually([&] {
+        const auto offered = output->ndiSenderSettings()->failsafeCandidates();
+        return std::ranges::any_of(offered,
+                                   [](const auto& each) { return each->name() == NDIStandIn::sourceNameFor("Spare"); });
+    }));
+}
+
 TEST_F(NDIShows, GroupsAndTitlesDecideWhatIsFound) {
     const auto hidden = runtime->makeSender("Untitled", "studio"), mark = runtime->makeSender("Mark", "studio");
     startOutput();
