@@ -125,7 +125,12 @@ void HYDeviceAudioSource::lookUpDevices() {
         const bool mayBeAnother = use.isVideo() || use.choice.value("modelUniqueID") == NDIModelIdentifier;
         if (!mayBeAnother || (isOnAir && isPresent(use.device))) continue;
         const auto chosen = deviceOf(use.choice);
-        if (isPresent(chosen) && chosen != use.device) setValueForKey(use.key, toVariant(chosen));
+        if (!isPresent(chosen) || chosen == use.device) continue;
+        // The show wishes to receive it as it did at its former address.
+        const auto owner = show();
+        if (owner && use.device && chosen->captureDevice()->isFeed() && chosen->settings(owner).isEmpty())
+            chosen->keep(owner, use.device->settings(owner));
+        setValueForKey(use.key, toVariant(chosen));
     }
     takeDelay(own);
 }

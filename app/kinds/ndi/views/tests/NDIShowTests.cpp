@@ -414,6 +414,7 @@ TEST_F(NDIShows, ASenderThatWasStartedAnewIsSeenAgain) {
     auto before = runtime->makeSenderAt("10.0.0.7", "Crashed");
     ASSERT_TRUE(discover("Crashed"));
     const auto source = putOnAir(show, "Crashed");
+    source->videoDevice()->keep(show, {{"lowBandwidth", true}});
     const auto voice = newSource(show, "HYAudioDeviceSourceTemplate");
     voice->updateWithAPIData({{"audio-device-id", NDIStandIn::sourceNameFor("Crashed")}});
     show->sourceRepository->insertSource(voice);
@@ -426,6 +427,7 @@ TEST_F(NDIShows, ASenderThatWasStartedAnewIsSeenAgain) {
     EXPECT_TRUE(eventually([&] { return !source->isMissing() && source->videoDevice()->name().endsWith(":5962"); }));
     for (const auto& each : {Ref<HYDeviceAudioSource>(source), voice})
         EXPECT_TRUE(each->audioDevice()->name().endsWith(":5962")) << each->name().toStdString();
+    EXPECT_TRUE(source->videoDevice()->settings(show)["lowBandwidth"].toBool()) << "it comes as before";
 }
 
 // Its receivers have turned to another one meanwhile, which goes on sending.
