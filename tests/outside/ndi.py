@@ -3,7 +3,7 @@
 import array, glob, json, os, plistlib, re, shutil, statistics, subprocess, sys, time
 
 SECONDS = int(os.environ.get("NDI_SECONDS", 60))
-PARTS = os.environ.get("NDI_PARTS", "hd full_hd comings_and_goings formats two_programs failsafe").split()
+PARTS = os.environ.get("NDI_PARTS", "hd full_hd comings_and_goings formats two_programs failsafe started_anew").split()
 BIN = os.environ["VELA_BIN"]
 faults, running = [], []
 
@@ -311,6 +311,27 @@ def failsafe():
     if "number 900" not in report("receiver.log"):
         blame("the failsafe source did not take over")
     stop(camera)
+
+
+def started_anew():
+    """The one's program is shown by the other, which turns to its failsafe source while that program is started anew."""
+    camera = peer("near", "send", "Cam", "from=1000", log="camera.log")
+    spare = peer("far", "send", "Spare", "from=900000", log="spare.log")
+    far = Program("far", 640, 360, 30)
+    shown = lambda: number_in(far, far.show) or 0
+    sender = {"type": "HYNDIWriterOutputDestination", "initiallyLive": True, "ndiSenderSettings": {
+        "FailsafeSource": {"FailsafeSourceName": "DEBIAN (Spare)", "FailsafeSourceIP": "10.7.7.2"}}}
+    for time_on_air in "first", "second":
+        near = Program("near", 640, 360, 30, [sender])
+        near.put_on_air("DEBIAN (Cam)")
+        if time_on_air == "first":
+            far.put_on_air("DEBIAN (velaCast NDI)")
+        expect(f"the program is seen the {time_on_air} time", lambda: 1000 <= shown() < 900000)
+        time.sleep(5)
+        stop(near.process)
+        expect("its failsafe source takes over", lambda: shown() >= 900000)
+    for process in camera, spare, far.process:
+        stop(process)
 
 
 try:
