@@ -213,9 +213,7 @@ void NDIReceiveSource::Reception::look(NDIReceiveSource& source) {
     const bool wasConnected = std::exchange(isConnected, receiver->connectionCount() > 0);
     if (isConnected) lastConnected = now;
     if (isConnected && !wasConnected) failureToldTo = 0; // what it lacks from now on is another failure
-    // Who is gone for a moment may be back at once, or have sent its receivers to its failsafe source.
-    const bool isThere = isConnected || (source.connected() && now < lastConnected + longestAbsence);
-    if (isThere != source.connected()) source.connected = isThere;
+    if (isConnected && !source.connected()) source.connected = true;
     if (isConnected && now > lastPTZUpdate + 1) {
         lastPTZUpdate = now;
         // The runtime may not know yet.
@@ -226,7 +224,9 @@ void NDIReceiveSource::Reception::look(NDIReceiveSource& source) {
     const bool hasNoPictures =
         bandwidth != NDIBandwidth::AudioOnly && !hasPicture && now > std::max(begun, lastPicture) + usualSilence;
     if (!isLost && hasNoPictures) source.tellFailure(*this, QStringLiteral("It sends no pictures."), false);
-    if (!isLost) return;
+    if (!isLost) return; // who is gone for a moment may have sent its receivers to its failsafe source
+    if (source.connected()) source.connected = false;
+    if (source.ptzSupported()) source.updatePTZSupported(false);
     source.tellFailure(*this, QStringLiteral("There is no connection to it."), true);
     second.reset();
     receiver.reset();

@@ -48,7 +48,7 @@ public:
     // What the sender has told, only to be read.
     Property<std::optional<NDIMetadata>> senderMetadata{this, "senderMetadata"};
     Property<QUrl> remoteControlURL{this, "remoteControlURL"}; // whatever the sender says
-    Property<bool> connected{this, "connected"};               // and two seconds longer
+    Property<bool> connected{this, "connected"};               // until it is given up, after two seconds
     Property<unsigned> channelCount{this, "channelCount", 2u};
     Property<bool> ptzSupported{this, "ptzSupported"};
 

@@ -225,6 +225,7 @@ TEST_P(NDI, ACameraThatIsShownAfterItWasHeardStaysSteerable) {
     runtime->isPulled = true;
     receiver->setVideoDelegate(heard, Queue::main());
     EXPECT_FALSE(spinUntil([&] { return !heard->isSteerable || !receiver->connected(); }, 700));
+    EXPECT_TRUE(eventually([&] { return !heard->isSteerable && !receiver->connected(); })) << "it doesn't come";
 }
 
 // Its receivers may be on their way to its failsafe source.
