@@ -57,14 +57,6 @@ const Fields& describedFields() {
     return fields;
 }
 
-// Those that the user's own search has found.
-QList<Ref<NDIReceiveSource>> feeds() {
-    QList<Ref<NDIReceiveSource>> found;
-    if (const auto manager = HYDeviceManager::sharedDeviceManager().discovery<NMMNDISourceManager>())
-        for (const auto& device : manager->ndiSources()) found.append(device->source);
-    return found;
-}
-
 bool isOnHost(const NDIReceiveSource& source, const QString& address) {
     return hostOfNDIAddress(source.IPAddress()) == hostOfNDIAddress(address);
 }
@@ -147,8 +139,7 @@ void HYNDISenderSettings::restoreWithDictionary(const QVariantMap& dictionary) {
     const QVariantMap stored = dictionary["FailsafeSource"].toMap();
     const auto name = stringValue(stored["FailsafeSourceName"]), address = stringValue(stored["FailsafeSourceIP"]);
     if (!name || !address) return;
-    // Feeds come first: they are known before the shared browser has looked, and missed when they go.
-    const auto sources = feeds() + availableSources();
+    const auto sources = availableSources();
     const auto found = std::ranges::find_if(
         sources, [&](const auto& source) { return source->name().contains(*name) && isOnHost(*source, *address); });
     failsafeSource =
@@ -177,14 +168,17 @@ QList<Ref<NDIReceiveSource>> HYNDISenderSettings::failsafeCandidates() const {
     return sources;
 }
 
-// The shared browser knows the public group of this network alone.
+// Devices come first: they are known before the shared browser has looked, and missed when they go. That one looks in
+// the public group of this network alone.
 void HYNDISenderSettings::updateAvailableSources() {
     const auto browser = NDISourceBrowser::sharedBrowser();
     if (!browser) return;
-    auto sources = browser->availableSources();
-    for (const auto& feed : feeds())
-        if (std::ranges::find(sources, feed->source(), &NDIReceiveSource::source) == sources.end())
-            sources.append(feed);
+    QList<Ref<NDIReceiveSource>> sources;
+    if (const auto manager = HYDeviceManager::sharedDeviceManager().discovery<NMMNDISourceManager>())
+        for (const auto& device : manager->ndiSources()) sources.append(device->source);
+    for (const auto& other : browser->availableSources())
+        if (std::ranges::find(sources, other->source(), &NDIReceiveSource::source) == sources.end())
+            sources.append(other);
     availableSources = sources;
 }
 

@@ -293,11 +293,15 @@ TEST_F(NDIShows, AFailsafeTakesOverWhenTheSenderGoes) {
     ASSERT_TRUE(discover("velaCast NDI"));
     const auto receiver = runtime->makeReceiver(onTheNetwork().front(), NDIBandwidth::Highest);
     const auto spare = runtime->makeSender("Spare", {});
+    const auto device = discover("Spare");
+    ASSERT_TRUE(device);
     const auto pane = viewFor(output->ndiSenderSettings());
     auto* menu = pane->view()->findChild<PopUpButton*>("chooseFailsafeSource:");
     ASSERT_TRUE(eventually([&] { return menu->findText(NDIStandIn::sourceNameFor("Spare")) > 0; }));
     menu->setCurrentText(NDIStandIn::sourceNameFor("Spare"));
     Q_EMIT menu->activated(menu->currentIndex());
+    EXPECT_EQ(output->ndiSenderSettings()->failsafeSource()->receiver, device->source)
+        << "which is missed when it goes";
     EXPECT_EQ(spare->connectionCount(), 0);
     show->close();
     EXPECT_TRUE(eventually([&] { return spare->connectionCount() == 1; }));
