@@ -65,8 +65,8 @@ TEST_F(Templates, AListOfThoseOnASlowDiskComesToRest) {
         return names.size() == 2;
     };
     ASSERT_TRUE(spinUntil(isWhole, 60000));
-    const int enough = lists + 10; // for what was asked before
-    EXPECT_FALSE(spinUntil([&] { return isWhole(), lists > enough; }, 10000));
+    const int enough = lists + 5; // for what was asked before
+    EXPECT_FALSE(spinUntil([&] { return isWhole(), lists > enough; }, 4000));
     EXPECT_EQ(names.size(), 2);
 }
 
