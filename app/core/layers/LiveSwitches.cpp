@@ -89,16 +89,21 @@ void LiveSwitches::add(const Ref<HYVideoLayer>& layer) {
     auto known = unchangedSources(*layer);
     if (const auto setting = layer->requestedSetting()) await(*setting, member.sources, known);
 
-    const auto isOfLayer = [&](const Member& other) { return other.layer == layer; };
+    double deadline = hostSeconds() + patience;
     std::list<Member> outdated; // its sources go on if they are wanted again
     const auto takeOut = [&](Cut& cut) {
-        for (auto at = cut.members.begin(); at != cut.members.end();)
-            if (const auto here = at++; isOfLayer(*here)) outdated.splice(outdated.end(), cut.members, here);
+        for (auto at = cut.members.begin(); at != cut.members.end();) {
+            const auto here = at++;
+            if (here->layer != layer) continue;
+            // A script may ask for the same again and again, and would else wait for ever.
+            if (here->sources == member.sources) deadline = std::min(deadline, cut.deadline);
+            outdated.splice(outdated.end(), cut.members, here);
+        }
     };
     for (Cut& cut : waiting_) takeOut(cut);
     takeOut(open_);
     open_.members.push_back(std::move(member));
-    open_.deadline = hostSeconds() + patience;
+    open_.deadline = std::max(open_.deadline, deadline);
     if (openings_ > 0) return;
     waiting_.push_back(std::exchange(open_, {}));
     performWhatIsReady();

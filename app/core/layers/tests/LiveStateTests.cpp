@@ -154,6 +154,17 @@ TEST_F(LiveState, ASourceWithoutAPictureHoldsUpNothingForLong) {
     EXPECT_TRUE(spinUntil([&] { return dead->videoFrame() != nullptr; }, 60000)) << "it has no placeholder";
 }
 
+TEST_F(LiveState, ALayerThatIsAskedForAgainAndAgainWaitsNoLonger) {
+    const auto dead = addCamera();
+    dead->scheduleVideoFrame(nullptr);
+    const Layer layer = addLayer();
+    layer->editSetting()->setSource(dead, videoA);
+    const auto ask = [&] { layer->changeLiveSetting(layer->editSetting()); };
+    ask();
+    const Timer script(Queue::main(), Seconds(0.2), ask);
+    EXPECT_TRUE(spinUntil([&] { return layer->liveState() == Live; }, 20000));
+}
+
 TEST_F(LiveState, TheLastRequestCountsWhileAFrameIsDrawn) {
     const Layer layer = addLayer(3);
     for (const int last : {-1, 2, 1}) {

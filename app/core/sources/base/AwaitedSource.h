@@ -31,6 +31,10 @@ public:
     // Whether the program can show it: its first picture is there, or none will come.
     bool isReady() const;
     bool drawsWith(const AwaitedSource& other) const;
+    // Whether both wait for the same source.
+    friend bool operator==(const AwaitedSource& one, const AwaitedSource& other) {
+        return one.source_ == other.source_;
+    }
     // The program waits no longer: a source without a picture gets a placeholder, and is ready with that in a moment.
     void giveUp();
 
