@@ -423,6 +423,9 @@ void HYVideoLayer::toggleActiveState(double pressedAt) {
 void HYVideoLayer::layerWillBeRemoved() {
     requireMainThread();
     NotificationCenter::shared().post(HYVideoLayerWillBeRemovedNotification, this);
+    // What a script has deleted comes back by undo, but not on air: nobody here has taken it off.
+    std::optional<ChangesFromElsewhere> script;
+    if (ChangesFromElsewhere::areHere()) script.emplace();
     shutdownForced(true);
 }
 

@@ -48,6 +48,20 @@ TEST_F(Stack, ALiveLayerComesBackFromUndoAsItWas) {
     EXPECT_EQ(undo->undoActionName(), "Rename Layer");
 }
 
+TEST_F(Stack, WhatAScriptHasDeletedOnAirComesBackOffAir) {
+    addLayer()->toggleActiveState();
+    endTurn();
+    {
+        const ChangesFromElsewhere script;
+        const ChangesFromElsewhere canBeBroughtBack(undo);
+        stack.removeLayers({0});
+    }
+    EXPECT_EQ(undo->undoActionName(), "Delete Layer (Remote)");
+    undo->undo();
+    ASSERT_EQ(stack.layers().size(), 1);
+    EXPECT_FALSE(stack.layers()[0]->requestedSetting());
+}
+
 TEST_F(Stack, MovesAreUndoneExactly) {
     const Layer layer = addLayer(4);
     for (int more = 0; more < 3; ++more) addLayer();
