@@ -11,6 +11,7 @@
 #include "app/core/rendering/templates/CompositionReach.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/AudibleSource.h"
+#include "app/core/undo/HYUndoManager.h"
 #include "libs/foundation/Strings.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
@@ -193,7 +194,14 @@ void HYVideoLayer::insertSettings(const QMap<int, Setting>& settingsByIndex, con
     }
     didChangeList(
         editedBefore, editedNow,
-        [indexes](HYVideoLayer& found, const QString& edited) { found.removeSettings(indexes, edited); },
+        [indexes](HYVideoLayer& found, const QString& edited) {
+            // As with layers: one that was put on air here went off again with a later step.
+            const Setting onAir = found.requestedSetting();
+            const int kept = onAir ? int(found.settings().indexOf(onAir)) : -1;
+            QList<int> others = indexes;
+            if (others.removeAll(kept)) found.document()->undoManager()->tellThatItStays(onAir->name());
+            found.removeSettings(others, edited);
+        },
         "UndoActionInsertSettings");
     if (const auto owner = stack()) {
         owner->sourceUsesDidChange();

@@ -206,7 +206,14 @@ void LayerStack::insertLayers(const QMap<int, Layer>& layersByIndex) {
     registerUndo(
         [identifiers](LayerStack& stack) {
             QList<int> indexes;
-            for (const QString& identifier : identifiers) indexes.append(stack.indexOf(identifier));
+            for (const QString& identifier : identifiers) {
+                const Layer layer = stack.layerForIdentifier(identifier);
+                // What was put on air here went off again with a later step. So it was somebody else.
+                if (layer && layer->requestedSetting())
+                    stack.show()->undoManager()->tellThatItStays(layer->name());
+                else
+                    indexes.append(stack.indexOf(identifier));
+            }
             stack.removeLayers(indexes);
         },
         "UndoActionInsertLayers");

@@ -2,6 +2,7 @@
 #include "app/core/layers/LayerPasteboard.h"
 #include "app/core/layers/tests/LayersTest.h"
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
+#include "platform/object/NotificationCenter.h"
 #include "platform/threads/ThreadChecks.h"
 
 #include <QBuffer>
@@ -60,6 +61,42 @@ TEST_F(Stack, WhatAScriptHasDeletedOnAirComesBackOffAir) {
     undo->undo();
     ASSERT_EQ(stack.layers().size(), 1);
     EXPECT_FALSE(stack.layers()[0]->requestedSetting());
+}
+
+TEST_F(Stack, UndoTakesAwayNothingThatOthersHavePutOnAir) {
+    show->sourceRepository->uses.addHolder(show->layers);
+    const Layer score = addLayer();
+    stack.layersController->setSelectedObjects({score});
+    const Layer copy = stack.duplicateLayer();
+    endTurn();
+    const Setting variant = score->addSetting();
+    endTurn();
+    const auto camera = make<Camera>(show);
+    camera->scheduleVideoFrame(std::make_shared<NMNSImageFrame>(QImage(4, 4, QImage::Format_RGB32)));
+    show->sourceRepository->insertSource(camera);
+    endTurn();
+    {
+        const ChangesFromElsewhere phone;
+        copy->editSetting()->setSource(camera, videoA);
+        copy->changeLiveSetting(copy->editSetting());
+        score->changeLiveSetting(variant);
+    }
+    QStringList told;
+    const Token token =
+        NotificationCenter::shared().observe(UndoManagerDidPassOverNotification, [&](Notification& step) {
+            told.append(step.userInfo.value(UndoManagerStepNameKey).toString());
+        });
+    while (undo->canUndo()) undo->undo();
+    EXPECT_EQ(told, (QStringList{camera->name(), variant->name(), copy->name()}));
+    EXPECT_EQ(stack.layers(), (QList{copy, score}));
+    EXPECT_TRUE(score->liveSetting() == variant && copy->liveSetting());
+    EXPECT_TRUE(show->sourceRepository->sources.contains(camera));
+
+    const Layer own = stack.duplicateLayer();
+    own->toggleActiveState();
+    endTurn();
+    undo->undo();
+    EXPECT_FALSE(stack.layers().contains(own)) << "that was put on air here";
 }
 
 TEST_F(Stack, MovesAreUndoneExactly) {

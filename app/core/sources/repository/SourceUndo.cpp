@@ -68,8 +68,13 @@ void SourceUndo::registerUndo(const HYSource& source,
 }
 
 void SourceUndo::registerUndoOfInsertion(const HYSource& source) const {
-    registerUndo(source,
-                 [](HYSourceRepository& repository, const Ref<HYSource>& found) { repository.removeSource(found); });
+    registerUndo(source, [](HYSourceRepository& repository, const Ref<HYSource>& found) {
+        // Who uses it by a step of the user's has let go of it by now.
+        if (std::ranges::any_of(repository.uses.uses(found), &HYSourceUse::isOnAir))
+            repository.undoManager()->tellThatItStays(found->name());
+        else
+            repository.removeSource(found);
+    });
 }
 
 void SourceUndo::propertyDidChange(const HYSource& source, const QString& key, const QString& actionName,
