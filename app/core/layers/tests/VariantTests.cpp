@@ -226,6 +226,25 @@ TEST_F(Variants, TypingIsOneStep) {
     EXPECT_EQ(setting->valueForInputKey("x"), 0);
 }
 
+TEST_F(Variants, WhatAScriptWritesWhileSomebodyTypesStays) {
+    const Setting setting = addLayer()->editSetting();
+    render(*setting);
+    double written = 2;
+    for (const bool isTyped : {false, true}) {
+        ASSERT_TRUE(setting->inputUndo.beginStep("x"));
+        if (isTyped) setting->setValue(1.0, "x");
+        {
+            const ChangesFromElsewhere script;
+            setting->setValue(++written, "x");
+        }
+        setting->inputUndo.endStep("x");
+        EXPECT_EQ(undo->canUndo(), isTyped);
+    }
+    undo->undo();
+    EXPECT_EQ(setting->valueForInputKey("x"), written);
+    EXPECT_FALSE(undo->canUndo());
+}
+
 TEST_F(Variants, UndoBringsBackTheFileAndNotOnlyItsPath) {
     const QString key = "list_TypeFilePath";
     const Setting setting = addLayer(1, {{key, "string"}})->editSetting();

@@ -39,7 +39,13 @@ static Ref<HYProtocolRenderer> compositionAt(const InputUndo::Place& place) {
 void InputUndo::didEdit(const QString& key, const InputState& before, bool goesOn) {
     const Place place = place_();
     const auto edited = compositionAt(place);
-    if (!edited || begun_.contains(key) || (!goesOn && InputState::of(*edited, key) == before)) return;
+    if (!edited) return;
+    if (const auto begun = begun_.find(key); begun != begun_.end()) {
+        const auto now = InputState::of(*edited, key);
+        if (!ChangesFromElsewhere::areOvertaking() || now == begun->state) return;
+        *begun = {now, begun->isOvertaken || before != begun->state};
+    }
+    if (!goesOn && InputState::of(*edited, key) == before) return;
     const auto show = place.show.lock();
     if (const auto manager = show->undoManager(); manager && (manager->isUndoing() || manager->isRedoing())) return;
     const auto exchange = [place](const QString& thing, const QVariant& state) {
@@ -63,15 +69,20 @@ void InputUndo::didEdit(const QString& key, const InputState& before, bool goesO
 bool InputUndo::beginStep(const QString& key) {
     const auto edited = compositionAt(place_());
     if (!edited || !edited->inputKeys().contains(key) || begun_.contains(key)) return false;
-    begun_.insert(key, InputState::of(*edited, key));
+    begun_.insert(key, {InputState::of(*edited, key)});
     return true;
 }
 
 void InputUndo::endStep(const QString& key) {
     if (!begun_.contains(key)) return;
+    const Begun begun = begun_.take(key);
     steps_.finishStep();
-    didEdit(key, begun_.take(key));
+    didEdit(key, begun.state, begun.isOvertaken);
     steps_.finishStep();
+    const auto edited = compositionAt(place_());
+    if (!begun.isOvertaken || !edited || InputState::of(*edited, key) != begun.state) return;
+    const ChangesFromElsewhere later; // undo says so, and doesn't take back the step before it
+    didEdit(key, begun.state, true);
 }
 
 void tellEditors(HYProtocolRenderer& live, const QString& key) {

@@ -41,16 +41,22 @@ public:
     // `goesOn` has still to change by itself, and is taken back with this turn.
     void didEdit(const QString& key, const InputState& before, bool goesOn = false);
     // All edits of that input between the two are a step of their own, however long they take; none if it has what it
-    // had. The first answers false when there is no such input, or if it has begun.
+    // had. What somebody elsewhere writes meanwhile stays. The first answers false when there is no such input, or if
+    // it has begun.
     bool beginStep(const QString& key);
     void endStep(const QString& key);
     // The next edit begins another step.
     void finishStep() { steps_.finishStep(); }
 
 private:
+    struct Begun {
+        InputState state;         // from before the step, or what somebody elsewhere has written since
+        bool isOvertaken = false; // something was edited here before that
+    };
+
     const std::function<Place()> place_;
     EditUndo steps_;
-    QHash<QString, InputState> begun_;
+    QHash<QString, Begun> begun_;
 };
 
 // Posted by a live renderer, with the key of an input that undo or remote control has changed, for editors that are
