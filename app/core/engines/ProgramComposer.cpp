@@ -9,11 +9,9 @@
 #include "app/core/show/HYShowController.h"
 #include "app/core/show/HYShowSettings.h"
 #include "app/core/show/Show.h"
-#include "app/core/show/ShowNumbers.h"
 #include "app/core/sources/HYSource.h"
 #include "app/core/sources/kinds/PictureWork.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
-#include "platform/composition/OutsideCalls.h"
 #include "platform/composition/StoredPictures.h"
 #include "platform/graphics/Sampler.h"
 #include "platform/threads/Guard.h"
@@ -124,6 +122,9 @@ void ProgramComposer::followStack(Show& show) {
     const auto before = std::exchange(arrangement_, show.layers->arrangement());
     const bool hasChanged = arrangement_ != before;
     markObscuredLayers(hasChanged);
+    if (hasChanged && before)
+        for (int index : before->onAir)
+            if (const Layer& layer = before->layers[index]; layer->liveState() == HYLiveState::Off) layer->endCalls();
 
     const auto previewed = show.previewRenderingEngine ? show.previewRenderingEngine->preview() : nullptr;
     const Layer layer = previewed ? previewed->layer() : nullptr;
@@ -213,13 +214,8 @@ void ProgramComposer::renderLayer(const Layer& layer, Frame& frame) {
     feedFrameInputs(*layer, frame);
     setting->setValueForSignalInputKeysForType(true, *layer);
     if (frame.isClicked) layer->followHand();
-    // A copy of a show has the addresses of its original, which may be on air.
-    const OutsideCalls::Meaning own = [&](const QString& address) {
-        const auto numbers = frame.show.attachment<ShowNumbers>();
-        return numbers ? numbers->ownAddress(address) : address;
-    };
-    const OutsideCalls calls(layer->mayCallAddresses(), &layer->callReport, &own);
-    layer->renderAtTime(frame.canvas, frame.time, frame.frameDuration, frame.arguments);
+    layer->performWithCalls(
+        [&] { layer->renderAtTime(frame.canvas, frame.time, frame.frameDuration, frame.arguments); });
     feedInput(*layer, HYProtocolInputCompositedLayersImage, {});
     readOutputs(*layer, *setting, frame);
     frame.rendered.emplace_back(layer, hostTime() - begin);

@@ -10,9 +10,13 @@
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/rendering/templates/CompositionReach.h"
 #include "app/core/show/Show.h"
+#include "app/core/show/ShowNumbers.h"
 #include "app/core/sources/AudibleSource.h"
 #include "app/core/undo/HYUndoManager.h"
 #include "libs/foundation/Strings.h"
+#include "platform/composition/Composition.h"
+#include "platform/composition/Patch.h"
+#include "platform/composition/PatchDescription.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/object/UndoManager.h"
@@ -485,6 +489,22 @@ bool HYVideoLayer::handleKeyEquivalent(const HYTriggerEvent& event) {
 
 bool HYVideoLayer::mayCallAddresses() const {
     return appearance_ != restoredAppearance_ && !compositionTemplate()->isFromDocument && !areCallsHeldBack_;
+}
+
+void HYVideoLayer::performWithCalls(const std::function<void()>& block) const {
+    // A copy of a show has the addresses of its original, which may be on air.
+    const OutsideCalls::Meaning own = [this](const QString& address) {
+        const auto show = document();
+        const auto numbers = show ? show->attachment<ShowNumbers>() : nullptr;
+        return numbers ? numbers->ownAddress(address) : address;
+    };
+    const OutsideCalls calls(mayCallAddresses(), &callReport, &own);
+    block();
+}
+
+void HYVideoLayer::endCalls() {
+    if (!composition() || !composition()->rootPatch()->callsAddresses) return;
+    performWithCalls([this] { visitPatch([](Patch& root) { root.suspend(); }); });
 }
 
 bool HYVideoLayer::mayStartShow() const {

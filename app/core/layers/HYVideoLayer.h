@@ -120,6 +120,10 @@ public:
     // only because it was stored so, and none while one of them is held back.
     bool mayCallAddresses() const;
     OutsideCalls::Report callReport; // tells the troubles which of them failed; never changed
+    // What the composition does in the block may call addresses, if it may. Any thread.
+    void performWithCalls(const std::function<void()>& block) const;
+    // From the program thread: the layer went off without a last frame, and what it began has still to end.
+    void endCalls();
     // Whether its composition may start the show: not if it came with it and was stored on air, or opening would do so.
     bool mayStartShow() const;
     std::atomic<bool> isOpaque = false, isCompositionInitialized = false;

@@ -306,7 +306,7 @@ void LayerStack::takeOut(const QList<Layer>& removed) {
         std::lock_guard brief(mutex_);
         layersToWarmUp_.removeIf([&](const Layer& layer) { return removed.contains(layer); });
     }
-    for (const Layer& layer : removed) layer->cleanup();
+    for (const Layer& layer : removed) layer->performWithCalls([&] { layer->cleanup(); }); // it may be on air
 }
 
 void LayerStack::rearrangeLayers(int oldIndex, int newIndex) {

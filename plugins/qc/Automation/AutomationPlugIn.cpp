@@ -114,6 +114,11 @@ private:
         return true;
     }
 
+    // The layer went off at once, or was deleted on air. A show that is closed ends nothing: nobody allows it then.
+    void disableExecution() override {
+        if (std::exchange(isOn_, false) && OutsideCalls::areAllowed()) end(addressesIn(last_));
+    }
+
     // What the next variant takes back itself stays until then: no light goes out between two scenes.
     void end(QStringList addresses) {
         if (isOn_)

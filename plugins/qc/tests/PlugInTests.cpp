@@ -326,6 +326,7 @@ struct Automation : ::testing::Test {
         stage.set("first", list("lamp") + list("record"));
         stage.set("last", list("stop"));
     }
+    ~Automation() override { allowed.reset(); } // it calls nothing more when it ends on air
     QString list(const QString& name) const { return server.url('/' + name) + '\n'; }
     QStringList called() const {
         QStringList names;
@@ -356,7 +357,7 @@ struct Automation : ::testing::Test {
         std::lock_guard lock(mutex);
         told[name] = failure;
     };
-    const OutsideCalls allowed{true, &report};
+    std::optional<OutsideCalls> allowed{std::in_place, true, &report};
     Stage stage{"Automation", inputs, {}};
 };
 

@@ -632,5 +632,15 @@ TEST_F(ShippedLayers, AutomationCallsOnceForEachOccasion) {
     awaitCalls(3);
     layer->changeLiveSetting(nullptr);
     awaitCalls(4);
-    EXPECT_EQ(calls, (QByteArrayList{"/on", "/on", "/on", "/off"}));
+    EXPECT_EQ(std::exchange(calls, {}), (QByteArrayList{"/on", "/on", "/on", "/off"}));
+
+    take(layer, variant);
+    awaitCalls(1);
+    layer->shutdownForced(true);
+    awaitCalls(2);
+    take(layer, variant);
+    awaitCalls(3);
+    show->layers->removeLayers({0});
+    EXPECT_TRUE(spinUntil([&] { return calls.size() >= 4; }));
+    EXPECT_EQ(calls, (QByteArrayList{"/on", "/off", "/on", "/off"})) << "without a last frame";
 }
