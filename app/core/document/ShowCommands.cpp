@@ -41,7 +41,12 @@ void ShowCommands::setup() {
     const auto show = show_.lock();
     auto& center = NotificationCenter::shared();
     tokens_.push_back(show->showController->showState.observe(
-        this, [this](HYLiveState state) { showState = state; }, New | Initial));
+        this,
+        [this](HYLiveState state) {
+            stateSince_ = hostSeconds();
+            showState = state;
+        },
+        New | Initial));
     for (const QString& name : {HYShowControllerOutputDestinationStateDidChangeNotification,
                                 HYShowControllerOutputDestinationStartStopOptionsDidChangeNotification})
         tokens_.push_back(center.observe(this, name, show->showController.get(), [this, name](Notification&) {

@@ -2,6 +2,7 @@
 
 #include "app/base/uikit/values/HYLiveState.h"
 #include "app/base/uikit/values/HYShowStateProvider.h"
+#include "app/base/uikit/values/SeenState.h"
 #include "platform/object/Property.h"
 #include "platform/threads/Queue.h"
 #include "platform/ui/Actions.h"
@@ -27,6 +28,8 @@ public:
 
     vela::Property<HYLiveState> showState{this, "showState", HYLiveState::Off}; // the show controller's; only read
     QVariant getValueOfProperty(unsigned property, unsigned outputType) const override;
+    // Whether somebody who pressed a switch at that time, in the host's seconds, had seen the present state.
+    bool wasStateSeen(double pressedAt) const { return pressedAt - stateSince_ >= SeenState<HYLiveState>::reaction; }
 
     // During the countdown it goes live at once, or, with the Option flag, calls the countdown off.
     void startOrStopShow(uint32_t modifierFlags);
@@ -67,6 +70,7 @@ private:
 
     const Weak<Show> show_;
     std::vector<Token> tokens_;
+    double stateSince_ = 0;         // in the host's seconds
     Timer entrance_;                // runs while what enters with the show waits for its recordings
     QList<const Object*> starting_; // the outputs that start with the show, only to be compared
     QStringList failedStarts_;

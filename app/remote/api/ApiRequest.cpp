@@ -144,6 +144,10 @@ private:
     }
 
     Result<Outcome> act(const ApiObject& object) {
+        const auto pressedAt = exchange_.request.parameter("asked");
+        const auto& hasJustBegun = target_.type->hasJustBegun;
+        if (pressedAt && hasJustBegun && hasJustBegun(object, target_.action, pressedAt->toDouble()))
+            return outcomeOf(object);
         // The block keeps this request until it has been called.
         const Block release = [self = shared_from_this(), object] {
             Queue::main().async([self, object] { self->sendHeldAnswer(object); });

@@ -75,6 +75,9 @@ struct ApiType {
     QMap<QString, Action> actions;
     // Called before an action. Unless the token is empty, the answer waits until `release` is called, 30 s at most.
     std::function<Token(const ApiObject& target, const QString& action, const Block& release)> holdAnswer;
+    // For a press on one of our pages at that time, in the host's seconds: whether somebody has just begun what it asks
+    // for, which who pressed had not seen. Then the action is left out.
+    std::function<bool(const ApiObject& target, const QString& action, double pressedAt)> hasJustBegun;
 
     Observe observeMembers; // gets the parent; without it the type has no events
     Observe observe;        // gets a member

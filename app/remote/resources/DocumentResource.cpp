@@ -53,6 +53,13 @@ ApiType::Action command(std::function<void(ShowCommands&)> perform) {
     };
 }
 
+// Two may press at once, or one twice. The second press cuts neither the countdown nor the end of the show short.
+bool hasJustBegun(const ApiObject& show, const QString& action, double pressedAt) {
+    const auto commands = show.document()->commands();
+    const HYLiveState begun = action == "setLive" ? HYLiveState::Preview : HYLiveState::LiveShutdown;
+    return commands->showState() == begun && !commands->wasStateSeen(pressedAt);
+}
+
 std::vector<Token> observe(const ApiObject& show, const Block& changed) {
     const auto document = show.document();
     std::vector<Token> tokens;
@@ -81,6 +88,7 @@ const bool added = addApiType({
     .actions = {{"setLive", command(&ShowCommands::startShow)},
                 {"setOff", command(&ShowCommands::stopShow)},
                 {"toggleLive", command([](ShowCommands& commands) { commands.startOrStopShow(0); })}},
+    .hasJustBegun = hasJustBegun,
     .observeMembers =
         [](const ApiObject&, const Block& changed) {
             return observeKeyPaths(HYDocumentController::sharedDocumentController(),

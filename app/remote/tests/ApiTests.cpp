@@ -10,6 +10,7 @@
 #include "app/remote/server/RemoteExchange.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/testing/LateFiles.h"
+#include "platform/threads/HostClock.h"
 
 #include <QElapsedTimer>
 
@@ -98,6 +99,24 @@ TEST_F(Api, WritesAndReadsInOneRequest) {
     EXPECT_TRUE(comesToBe(V, "live"));
     EXPECT_EQ(jsonText(get(L + "/?include=data.attributes&fields%5Battributes%5D=live-state")["data/attributes"]),
               R"({"live-state":"live"})");
+}
+
+TEST_F(Api, TwoWhoPressAtOnceCutNeitherCountdownNorEndShort) {
+    show->showController->showSettings->startOffset = 1000;
+    show->showController->showSettings->endOffset = 1000;
+    const struct {
+        QString action;
+        std::string begun, then;
+    } cases[] = {{"/setLive", "\"preview\"", "\"live\""}, {"/setOff", "\"shutdown\"", "\"off\""}};
+    const auto pressed = [](double later) { return "?asked=" + QString::number(hostSeconds() + later, 'f'); };
+    for (const auto& [action, begun, then] : cases) {
+        const QString atOnce = D + action + pressed(0);
+        for (int phone = 0; phone < 2; ++phone) EXPECT_EQ(get(atOnce).attribute("live-state"), begun);
+        EXPECT_EQ(get(D + action + pressed(1000)).attribute("live-state"), then) << "who presses now has seen it";
+    }
+    for (const auto& [action, begun, then] : cases)
+        for (const std::string& state : {begun, then})
+            EXPECT_EQ(get(D + action).attribute("live-state"), state) << "a script is taken at its word";
 }
 
 // The panel lies beside the operator's keyboard.

@@ -18,9 +18,14 @@ function stateButton(kind, resource, title, onclick, more = {}) {
 
 function showButton(connection, show) {
     if (stateOf(show) === 'off') return stateButton('run.show', show, 'Start Show', () => switchOn(connection, show));
+    // While the question stands, the show may end. Stopped once more, its last part would be cut short.
+    const hasEnded = () => {
+        const state = stateOf(connection.mirror.resources.get(pathOf(show)));
+        return state === 'off' || (state === 'shutdown' && stateOf(show) !== 'shutdown');
+    };
     return stateButton('run.show', show, 'Stop Show', () =>
         ask('Stop the show?', 'Recordings and streams that stop with the show will end.', 'Stop Show',
-            () => switchOff(connection, show)));
+            () => hasEnded() || switchOff(connection, show)));
 }
 
 function liveButton(connection, resource) {

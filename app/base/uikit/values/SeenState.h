@@ -11,6 +11,8 @@ namespace vela {
 // press is about the state before. What can be switched in several ways has one of these for them all.
 template <typename State> class SeenState {
 public:
+    static constexpr double reaction = 0.7; // seconds: nobody is quicker
+
     SeenState() = default; // it has yet to come into sight
     explicit SeenState(State state) : isShown_(true), shown_(state) {}
 
@@ -33,7 +35,7 @@ public:
     }
 
 private:
-    static constexpr double reaction = 0.7, patience = 1, never = -1e9; // seconds
+    static constexpr double patience = 1, never = -1e9; // seconds
     bool isShown_ = false;
     State shown_{}, before_{};
     double changedAt_ = never, pressedAt_ = never;
