@@ -12,7 +12,7 @@
 #include "app/core/show/Show.h"
 #include "app/core/show/ShowNumbers.h"
 #include "app/core/sources/AudibleSource.h"
-#include "app/core/undo/HYUndoManager.h"
+#include "app/core/undo/DocumentUndo.h"
 #include "libs/foundation/Strings.h"
 #include "platform/composition/Composition.h"
 #include "platform/composition/Patch.h"
@@ -203,7 +203,7 @@ void HYVideoLayer::insertSettings(const QMap<int, Setting>& settingsByIndex, con
             const Setting onAir = found.requestedSetting();
             const int kept = onAir ? int(found.settings().indexOf(onAir)) : -1;
             QList<int> others = indexes;
-            if (others.removeAll(kept)) found.document()->undoManager()->tellThatItStays(onAir->name());
+            if (others.removeAll(kept)) found.document()->undo->tellThatItStays(onAir->name());
             found.removeSettings(others, edited);
         },
         "UndoActionInsertSettings");

@@ -13,7 +13,7 @@
 #include "app/core/show/Show.h"
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
-#include "app/core/undo/HYUndoManager.h"
+#include "app/core/undo/DocumentUndo.h"
 #include "libs/foundation/Strings.h"
 #include "platform/data/Bundle.h"
 #include "platform/object/NotificationCenter.h"
@@ -210,7 +210,7 @@ void LayerStack::insertLayers(const QMap<int, Layer>& layersByIndex) {
                 const Layer layer = stack.layerForIdentifier(identifier);
                 // What was put on air here went off again with a later step. So it was somebody else.
                 if (layer && layer->requestedSetting())
-                    stack.show()->undoManager()->tellThatItStays(layer->name());
+                    stack.show()->undo->tellThatItStays(layer->name());
                 else
                     indexes.append(stack.indexOf(identifier));
             }

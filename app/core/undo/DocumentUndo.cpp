@@ -41,4 +41,9 @@ void DocumentUndo::close() {
     undoManager_->removeAllActions();
 }
 
+void DocumentUndo::tellThatItStays(const QString& name) const {
+    NotificationCenter::shared().post(UndoManagerDidPassOverNotification, undoManager_.get(),
+                                      {{UndoManagerStepNameKey, name}});
+}
+
 } // namespace vela

@@ -1,7 +1,6 @@
 #include "app/core/undo/HYUndoManager.h"
 
 #include "platform/object/FirstException.h"
-#include "platform/object/NotificationCenter.h"
 #include "platform/threads/MainThread.h"
 
 namespace vela {
@@ -12,10 +11,6 @@ void HYUndoManager::undo() {
 
 void HYUndoManager::redo() {
     perform([this] { UndoManager::redo(); });
-}
-
-void HYUndoManager::tellThatItStays(const QString& name) {
-    NotificationCenter::shared().post(UndoManagerDidPassOverNotification, this, {{UndoManagerStepNameKey, name}});
 }
 
 void HYUndoManager::perform(const Block& step) const {

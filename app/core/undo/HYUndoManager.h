@@ -19,8 +19,6 @@ public:
     void undo() override;
     void redo() override;
     using UndoManager::endTurn;
-    // For an action that was to take away what somebody elsewhere has put on air since: it stays, and the user is told.
-    void tellThatItStays(const QString& name);
 
     // Runs the block while no other thread registers or undoes. What it registers away from the main thread becomes one
     // step of its own, also when it throws. The block only registers: it must not wait for another thread.

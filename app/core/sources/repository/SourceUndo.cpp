@@ -3,7 +3,7 @@
 #include "app/core/rendering/compositions/HYFilter.h"
 #include "app/core/sources/base/SourceFilters.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
-#include "app/core/undo/HYUndoManager.h"
+#include "app/core/undo/DocumentUndo.h"
 #include "platform/data/Bundle.h"
 #include "platform/threads/Log.h"
 
@@ -71,7 +71,7 @@ void SourceUndo::registerUndoOfInsertion(const HYSource& source) const {
     registerUndo(source, [](HYSourceRepository& repository, const Ref<HYSource>& found) {
         // Who uses it by a step of the user's has let go of it by now.
         if (std::ranges::any_of(repository.uses.uses(found), &HYSourceUse::isOnAir))
-            repository.undoManager()->tellThatItStays(found->name());
+            repository.document()->undo->tellThatItStays(found->name());
         else
             repository.removeSource(found);
     });
