@@ -72,7 +72,7 @@ void LayerStack::cleanup() {
     {
         std::lock_guard lock(layersManipulationLock);
         unmadeLayers_.clear();
-        takeOut(all);
+        takeOut(all, false);
     }
     if (!all.isEmpty()) post(HYDocumentDidRemoveLayersNotification, all);
 }
@@ -292,13 +292,13 @@ void LayerStack::removeLayers(const QList<int>& indexes) {
         (*entry)->layerWillBeRemoved();
         dried.insert(entry.key(), (*entry)->dictionaryRepresentation());
     }
-    takeOut(removed.values());
+    takeOut(removed.values(), true);
     post(HYDocumentDidRemoveLayersNotification, removed.values());
     registerUndo([dried](LayerStack& stack) { stack.insertLayers(stack.layersFrom(dried)); }, "UndoActionRemoveLayers");
     reportToDiagnostics();
 }
 
-void LayerStack::takeOut(const QList<Layer>& removed) {
+void LayerStack::takeOut(const QList<Layer>& removed, bool areDeleted) {
     std::lock_guard lock(layersManipulationLock);
     layersController->removeObjects({removed.begin(), removed.end()});
     publish(true);
@@ -306,7 +306,11 @@ void LayerStack::takeOut(const QList<Layer>& removed) {
         std::lock_guard brief(mutex_);
         layersToWarmUp_.removeIf([&](const Layer& layer) { return removed.contains(layer); });
     }
-    for (const Layer& layer : removed) layer->performWithCalls([&] { layer->cleanup(); }); // it may be on air
+    for (const Layer& layer : removed)
+        if (areDeleted)
+            layer->performWithCalls([&] { layer->cleanup(); });
+        else
+            layer->cleanup();
 }
 
 void LayerStack::rearrangeLayers(int oldIndex, int newIndex) {

@@ -116,7 +116,8 @@ private:
     QMap<int, Layer> layersFrom(const QMap<int, QVariantMap>& dictionariesByIndex,
                                 Origin origin = Origin::ThisShow) const;
     QList<int> add(const QMap<int, Layer>& layersByIndex);
-    void takeOut(const QList<Layer>& removed);
+    // Those that are deleted on air may still call addresses, to end what they began there.
+    void takeOut(const QList<Layer>& removed, bool areDeleted);
     void publish(bool withSources);
     void post(const QString& name, const QList<Layer>& layers) const;
     void reportToDiagnostics() const;

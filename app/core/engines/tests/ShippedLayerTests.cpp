@@ -640,7 +640,15 @@ TEST_F(ShippedLayers, AutomationCallsOnceForEachOccasion) {
     awaitCalls(2);
     take(layer, variant);
     awaitCalls(3);
-    show->layers->removeLayers({0});
-    EXPECT_TRUE(spinUntil([&] { return calls.size() >= 4; }));
-    EXPECT_EQ(calls, (QByteArrayList{"/on", "/off", "/on", "/off"})) << "without a last frame";
+    const auto other = show->layers->insertLayerTemplate(layer->layerTemplate(), 0);
+    other->editSetting()->syncValuesFromRenderer(*variant);
+    show->layers->removeLayers({1});
+    awaitCalls(4);
+    EXPECT_EQ(std::exchange(calls, {}), (QByteArrayList{"/on", "/off", "/on", "/off"})) << "without a last frame";
+
+    take(other, other->editSetting());
+    awaitCalls(1);
+    show->layers->cleanup();
+    spinUntil([] { return false; }, 300);
+    EXPECT_EQ(calls, (QByteArrayList{"/on"})) << "a show that is closed leaves things as they are";
 }
