@@ -42,12 +42,14 @@ void setUpPictures(AVCodecContext& context, QSize size, const VideoEncoderSettin
 }
 
 void setBitRate(AVCodecContext& context, const VideoEncoderSettings& settings) {
-    const bool isConstant = settings.constantBitRate > 0;
-    context.bit_rate = isConstant ? settings.constantBitRate : settings.averageBitRate;
+    const int64_t constant = settings.constantBitRate;
+    context.bit_rate = constant > 0 ? constant : settings.averageBitRate;
     if (context.bit_rate <= 0) return;
-    // Without a limit on peaks the encoder could not change its rate while running.
-    context.rc_max_rate = isConstant ? context.bit_rate : context.bit_rate * 6 / 5;
-    context.rc_buffer_size = int(std::min<int64_t>(isConstant ? context.bit_rate : context.bit_rate * 2, INT32_MAX));
+    // Without a limit on peaks the encoder could not change its rate while running. Room above the rate it would use
+    // for hours, after calm pictures as after the rate was lowered, and a line has none.
+    const bool isSteady = constant > 0 || settings.lowDelay;
+    context.rc_max_rate = isSteady ? context.bit_rate : context.bit_rate * 6 / 5;
+    context.rc_buffer_size = int(std::min<int64_t>(isSteady ? context.bit_rate : context.bit_rate * 2, INT32_MAX));
 }
 
 } // namespace vela

@@ -71,12 +71,13 @@ private:
     Result<std::vector<SampleBufferRef>> takeSamples();
     SampleBufferRef sampleOf(const AVPacket& packet);
 
+    VideoEncoderSettings settings_;
     std::shared_ptr<const FormatDescription> format_;
     LibavPtr<AVCodecContext> context_;
     LibavPtr<AVPacket> packet_;
     std::unique_ptr<PictureFitter> fitter_;
     std::atomic<int64_t> wantedBitRate_{0}; // 0: as it is
-    bool canChangeBitRate_ = false, isConstantRate_ = false, hasStartCodes_ = false, isFinished_ = false;
+    bool canChangeBitRate_ = false, hasStartCodes_ = false, isFinished_ = false;
     int64_t keyFrameInterval_ = 0, nextKeyFrame_ = INT64_MIN, lastTime_ = INT64_MIN;
     std::map<int64_t, MediaTime> durations_; // of the pictures inside
 };
@@ -108,7 +109,7 @@ void LibavVideoEncoder::configure(QSize size, const VideoEncoderSettings& settin
     context.thread_count = threadsFor(codec, size, settings);
 
     keyFrameInterval_ = int64_t(std::max(0.0, settings.maxKeyFrameIntervalDuration) * context.time_base.den);
-    isConstantRate_ = settings.constantBitRate > 0;
+    settings_ = settings;
     canChangeBitRate_ = codec == AV_CODEC_ID_H264 && context.bit_rate > 0;
 
     if (codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC) {
@@ -120,7 +121,7 @@ void LibavVideoEncoder::configure(QSize size, const VideoEncoderSettings& settin
     }
     if (codec == AV_CODEC_ID_H264) {
         setH264Profile(context, settings.profileLevel);
-        if (isConstantRate_) av_opt_set(context.priv_data, "x264-params", "filler=1", 0);
+        if (settings.constantBitRate > 0) av_opt_set(context.priv_data, "x264-params", "filler=1", 0);
     } else if (codec == AV_CODEC_ID_HEVC) {
         av_opt_set(context.priv_data, "x265-params", "log-level=none", 0);
     } else if (context.bit_rate == 0) {
@@ -147,9 +148,8 @@ Result<std::vector<SampleBufferRef>> LibavVideoEncoder::encode(const SampleBuffe
     if (!picture->presentationTime().isNumeric() || time <= lastTime_)
         return mediaError(QStringLiteral("Pictures must come in the order of their times"));
     if (int64_t rate = wantedBitRate_.exchange(0)) {
-        VideoEncoderSettings settings;
-        (isConstantRate_ ? settings.constantBitRate : settings.averageBitRate) = rate;
-        setBitRate(*context_, settings);
+        (settings_.constantBitRate > 0 ? settings_.constantBitRate : settings_.averageBitRate) = rate;
+        setBitRate(*context_, settings_);
     }
     auto frame = fitter_->fit(picture->image);
     if (!frame) return mediaError(QStringLiteral("Cannot encode a picture"), AVERROR(ENOMEM));

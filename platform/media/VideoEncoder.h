@@ -16,7 +16,7 @@ struct VideoEncoderSettings {
     bool allowTemporalCompression = true; // false: key frames only
     bool allowFrameReordering = false;
     bool realTime = true;  // fast rather than small
-    bool lowDelay = false; // each picture comes out before the next goes in, for some more bits
+    bool lowDelay = false; // each picture comes out before the next goes in, and the rate is kept from second to second
     QString profileLevel;  // "H264_High_AutoLevel", "H264_Main_4_1", …; empty: the encoder's choice
 };
 

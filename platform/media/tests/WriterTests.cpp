@@ -404,6 +404,49 @@ TEST(VideoEncoder, KeepsItsPromises) {
     EXPECT_NEAR(bytes[1] * 8 / 8, 3e5, 1.5e5);
 }
 
+TEST(VideoEncoder, KeepsALiveRateWhateverCameBefore) {
+    constexpr QSize size(320, 180);
+    constexpr int rate = 30, calm = rate, seconds = 30, settling = 10;
+    const auto grey = [&](int range) {
+        auto picture = PixelBuffer::create(size);
+        for (int i = 0; i < size.width() * size.height(); ++i) {
+            const auto shade = uint32_t(96 + rand() % range);
+            reinterpret_cast<uint32_t*>(picture->bytes())[i] = 0xff000000 | shade << 16 | shade << 8 | shade;
+        }
+        picture->attachments.opaque = true;
+        return picture;
+    };
+    srand(1);
+    const PixelBufferRef slide = grey(1), noise[] = {grey(64), grey(64), grey(64), grey(64), grey(64)};
+
+    const struct {
+        const char* name;
+        int begin; // of the noise, in seconds
+        int64_t bitRate;
+    } cases[] = {{"an hour of one slide", 3600, 2'000'000}, {"a line that became slow", 1, 1'000'000}};
+    for (const auto& [name, begin, bitRate] : cases) {
+        SCOPED_TRACE(name);
+        auto encoder = VideoEncoder::create(fourCharCode("avc1"), size,
+                                            {.averageBitRate = 2'000'000, .expectedFrameRate = rate, .lowDelay = true});
+        ASSERT_TRUE(encoder);
+        const auto encode = [&](const PixelBufferRef& picture, int number) {
+            const auto samples = (*encoder)->encode(SampleBuffer::video(picture, {{1, rate}, {number, rate}}));
+            EXPECT_TRUE(samples && samples->size() == 1);
+            return samples && !samples->empty() ? 8 * double(samples->front()->data.size()) : 0;
+        };
+        for (int i = 0; i < calm; ++i) encode(slide, i);
+        EXPECT_TRUE((*encoder)->setAverageBitRate(bitRate));
+        double bits = 0;
+        for (int i = 0; i < seconds * rate; ++i) {
+            const double coded = encode(noise[size_t(i) % std::size(noise)], begin * rate + i);
+            if (i >= settling * rate) bits += coded;
+        }
+        const double measured = bits / (seconds - settling);
+        EXPECT_LT(measured, 1.1 * double(bitRate));
+        EXPECT_GT(measured, 0.8 * double(bitRate));
+    }
+}
+
 TEST(VideoEncoder, FitsOtherSizesOnBlack) {
     for (uint32_t codec : {fourCharCode("avc1"), fourCharCode("apcn")}) {
         auto encoder = VideoEncoder::create(codec, {320, 180}, {});
