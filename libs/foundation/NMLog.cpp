@@ -22,7 +22,7 @@ namespace vela {
 namespace {
 
 constexpr int DomainCount = 128;
-constexpr qint64 KeptBytes = 1 << 20;
+constexpr qint64 KeptBytes = 1 << 20, MostBytes = 32 << 20;
 constexpr qint64 ContentBytes = 10240;
 const QString DestinationKey = QStringLiteral("NMLogDestination");
 
@@ -33,6 +33,7 @@ struct LogFile {
     std::mutex mutex;
     QString path;
     int file = -1;
+    qint64 written = 0; // since the file was last shortened
 };
 LogFile& sPrivateLogfile() {
     static auto& log = *new LogFile;
@@ -77,6 +78,13 @@ void writeFully(int file, const char* bytes, size_t length) {
         bytes += written;
         length -= size_t(written);
     }
+}
+
+// In place, as others may have the file open, too.
+void shorten(LogFile& log) {
+    const QByteArray kept = tail(log.path, KeptBytes);
+    log.written = 0;
+    if (ftruncate(log.file, 0) == 0) writeFully(log.file, kept.constData(), size_t(kept.size()));
 }
 
 QString userName() {
@@ -132,6 +140,7 @@ bool NMLogOpen(const QString& path) {
     std::lock_guard lock(log.mutex);
     log.path = cleanPath;
     log.file = file;
+    log.written = 0;
     return true;
 }
 
@@ -174,6 +183,8 @@ void NMLogSnifferCallback(const NMLogSniffer& sniffer, const char* bytes, size_t
         auto& log = sPrivateLogfile();
         std::lock_guard lock(log.mutex);
         if (log.file >= 0) writeFully(log.file, bytes, length);
+        log.written += qint64(length);
+        if (log.file >= 0 && log.written > MostBytes) shorten(log);
     }
     if (destination & NMLogToStandardError) writeToTerminal(sniffer, bytes, length);
 }

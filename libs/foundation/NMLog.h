@@ -22,7 +22,8 @@ void NMLogSetDestination(int mask);
 int NMLogDestination();
 
 // Captures standard error from now on, and has it written to that file as well unless the user wants none. Of an older
-// log the last MiB stays. False when nothing is written to a file, or one is open already and stays.
+// log the last MiB stays, as of one that has grown by 32 MiB since. False when nothing is written to a file, or one is
+// open already and stays.
 bool NMLogOpen(const QString& path);
 // Whether a running program has that log open.
 bool NMLogIsInUse(const QString& path);
