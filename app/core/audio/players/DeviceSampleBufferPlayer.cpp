@@ -87,7 +87,7 @@ bool DeviceSampleBufferPlayer::goesOn(const SampleBuffer& sound, uint64_t hostTi
     if (hostTime) return std::abs(double(int64_t(hostTime) - timeline_->hostTimeOf(time))) < SameTime;
     const double late = (timeline_->currentTime() - time).seconds();
     lateFor_ = late > 0 ? lateFor_ + sound.duration().seconds() : 0;
-    return late <= allowedAudioDelay_ && lateFor_ <= allowedAudioDelay_;
+    return std::abs(late) <= allowedAudioDelay_ && lateFor_ <= allowedAudioDelay_;
 }
 
 std::optional<AudioDeviceInfo> DeviceSampleBufferPlayer::wantedDevice() {

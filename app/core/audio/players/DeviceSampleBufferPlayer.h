@@ -13,7 +13,8 @@ class SampleBufferTimeline;
 class DeviceSampleBufferPlayer : public SampleBufferPlayer {
 public:
     // Sound that comes too late is not heard. When it is later than this many seconds, or was late for as long, playing
-    // begins anew with it.
+    // begins anew with it. So it does when it comes that early: the sender's clock is the faster one, and the voice
+    // would be heard later and later.
     explicit DeviceSampleBufferPlayer(double allowedAudioDelay = 0);
     ~DeviceSampleBufferPlayer() override;
 

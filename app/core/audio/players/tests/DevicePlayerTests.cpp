@@ -125,6 +125,18 @@ TEST_F(DevicePlayer, BeginsAnewWhenSoundStaysLate) {
     }
 }
 
+// Hours of a small difference, in twenty seconds.
+TEST_F(DevicePlayer, FallsNoFurtherBehindAPartnerWhoseClockIsFast) {
+    front->play();
+    for (int i = 0; i < 200; ++i) {
+        const double time = 1 + i * 0.1;
+        front->enqueue(sound(time, 0.5f));
+        pass(0.095);
+        EXPECT_LT(time - player->currentTime().seconds(), 0.35) << i;
+        EXPECT_GT(heardFor(0.5f), 0.05) << i;
+    }
+}
+
 TEST_F(DevicePlayer, KeepsItsDeviceUntilItIsStartedAnew) {
     front->play();
     front->enqueue(sound(1, 0.5f));
