@@ -5,8 +5,23 @@
 #include "platform/data/Values.h"
 #include "platform/net/HttpClient.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/threads/ThreadChecks.h"
+
+#include <deque>
 
 namespace vela {
+
+// A window shows few pictures at a time, and a show may have a hundred thousand comments.
+static void keepPictureOf(const Ref<HYComment>& comment) {
+    constexpr size_t most = 200;
+    static auto& latest = *new std::deque<Weak<HYComment>>;
+    std::erase_if(latest, [&](const auto& each) { return each.expired() || each.lock() == comment; });
+    latest.push_back(comment);
+    if (latest.size() <= most) return;
+    const auto oldest = latest.front().lock();
+    latest.pop_front();
+    if (oldest) oldest->userImage = QImage();
+}
 
 HYComment::HYComment() {
     uuid.storeSilently(UUIDString());
@@ -38,11 +53,16 @@ QVariantMap HYComment::dictionaryRepresentation() const {
 }
 
 void HYComment::loadUserImage() {
-    if (!userImage().isNull() || userImageURL().isEmpty()) return;
+    requireMainThread();
+    if (!userImage().isNull()) return keepPictureOf(refOf(this));
+    if (userImageURL().isEmpty()) return;
     const auto decode = [weak = weakOf(this)](const Result<HttpAnswer>& answer) {
         if (!answer || !answer->isSuccess() || weak.expired()) return;
         Queue::main().async([weak, picture = authorPictureFrom(answer->body)] {
-            if (const auto self = weak.lock()) self->userImage = picture;
+            const auto self = weak.lock();
+            if (!self) return;
+            self->userImage = picture;
+            keepPictureOf(self);
         });
     };
     sendRequest({.url = userImageURL(), .sizeLimit = 16 << 20}, Queue::global(), decode);

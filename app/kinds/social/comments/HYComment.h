@@ -32,7 +32,8 @@ public:
 
     // As compositions get it, with no more text than can be drawn in time.
     QVariantMap dictionaryRepresentation() const;
-    // Returns at once; `userImage` is set on the main thread. After a failure the next call tries again.
+    // Returns at once; `userImage` is set later. After a failure the next call tries again. Of all comments the last
+    // 200 that were asked have their pictures. Main thread.
     void loadUserImage();
 
     // By text, author and date. One without text or author equals none.

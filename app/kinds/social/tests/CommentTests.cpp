@@ -50,14 +50,20 @@ TEST(Comment, IsEqualByTextAuthorAndMoment) {
               (QVariantMap{{"Comment", "Hello"}, {"UserName", "Ada"}, {"Date", 60.0}}));
 }
 
-TEST(Comment, LoadsItsAuthorsPicture) {
+TEST(Comment, LoadsItsAuthorsPictureAndKeepsItAmongTheLatest) {
     QBuffer png;
     QImage(3, 2, QImage::Format_RGB32).save(&png, "PNG");
     HttpServer server({}, [&](const HttpServerRequest&, const HttpResponder& to) { to.send({200, {}, png.data()}); });
-    const auto comment = written("Hello");
-    comment->userImageURL = QUrl(QStringLiteral("http://127.0.0.1:%1/ada").arg(*server.start(0)));
-    comment->loadUserImage();
-    EXPECT_TRUE(spinUntil([&] { return comment->userImage().size() == QSize(3, 2); }, 30000));
+    const QUrl picture(QStringLiteral("http://127.0.0.1:%1/ada").arg(*server.start(0)));
+    QList<Ref<HYComment>> comments;
+    for (int i = 0; i < 202; ++i) {
+        comments.append(written("Hello"));
+        comments.last()->userImageURL = picture;
+        comments.last()->loadUserImage();
+        ASSERT_TRUE(spinUntil([&] { return comments.last()->userImage().size() == QSize(3, 2); }, 30000));
+        comments.first()->loadUserImage(); // it is still looked at
+    }
+    for (int i = 0; i < comments.size(); ++i) EXPECT_EQ(comments[i]->userImage().isNull(), i == 1 || i == 2) << i;
 }
 
 TEST_F(Comments, AShowTakesEachOfItsOwnOnce) {
