@@ -24,11 +24,13 @@ void reportLaunch() {
     HYDiagnostics::shared().reportEventWithName("ApplicationLaunch", properties);
 }
 
+constexpr Seconds longestWait(600);
+
 // Layers and templates to be downloaded. The network may come later than the user.
 void loadOffers(Seconds patience) {
     NMRemoteResourcesController::loadRemoteResources([patience] {
         if (!NMRemoteResourcesController::shared().packages().isEmpty()) return;
-        Queue::main().after(patience, [patience] { loadOffers(2 * patience); });
+        Queue::main().after(patience, [patience] { loadOffers(std::min(2 * patience, longestWait)); });
     });
 }
 
