@@ -39,9 +39,10 @@ int64_t RtmpRateControl::update(int64_t waitingBytes, int64_t sentBytes) {
     else if (!isPause && !isAfterPause)
         rate_ = std::max(rate_, rateFitting(std::min(carried, carriedBefore)));
 
-    // More is tried once the present rate has got through. The encoder takes its time to make use of a new one.
-    const bool isUsed = carried > (rate_ + soundRate_) * 9 / 10;
-    calmSeconds_ = behind < 0.25 && isUsed ? calmSeconds_ + 1 : 0;
+    // More is tried once the present rate has got through. The encoder takes its time to make use of a new one, and the
+    // seconds between two key frames have less.
+    const bool isUsed = std::max(carried, (carried + carriedBefore) / 2) > (rate_ + soundRate_) * 9 / 10;
+    calmSeconds_ = behind < 0.25 ? calmSeconds_ + isUsed : 0;
     if (calmSeconds_ >= (isTrying_ ? calmBetweenSteps : limit_ > 0 ? patience_ : calmBeforeRise)) raise();
     state_ = std::exchange(hasDropped_, false) ? StreamState::FramesDropped
              : rate_ < requestedRate_          ? StreamState::RateAdjusted

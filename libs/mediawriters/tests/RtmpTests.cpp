@@ -289,6 +289,7 @@ TEST(RtmpRateControl, FollowsTheNetworkButNotItsPauses) {
         std::function<double(double)> line;
         int from, least, most; // kbit/s, from that second on
         int lastDrop;
+        double keyFrame = 6; // times the mean of all frames; the less moves, the more
     } cases[] = {
         {"a pause of 1 s", [](double t) { return t > 9.5 && t < 10.5 ? 0.0 : 20000; }, 0, 4500, 4500, 0},
         {"a pause of 2 s", [](double t) { return t > 9.9 && t < 12.5 ? 0.0 : 20000; }, 0, 4500, 4500, 13},
@@ -296,6 +297,8 @@ TEST(RtmpRateControl, FollowsTheNetworkButNotItsPauses) {
         {"slow", [](double) { return 1450.0; }, 4, 1150, 1600, 4}, // it rises by a fifth at most, not by half
         {"very slow", [](double) { return 700.0; }, 4, 450, 800, 6},
         {"slow for 10 s", [](double t) { return t > 9.5 && t < 20 ? 1000.0 : 20000; }, 36, 4500, 4500, 14},
+        {"slow for 10 s, with a still picture", [](double t) { return t > 9.5 && t < 20 ? 1000.0 : 20000; }, 50, 4500,
+         4500, 14, 20},
         {"slow and uneven", [](double t) { return int(t) * 7 % 5 * 120 + 2200.0; }, 4, 1700, 2900, 4},
         {"just enough", [](double) { return 4750.0; }, 0, 4000, 4500, 0},
         {"half the time", [](double t) { return int(t) % 2 == 0 ? 0.0 : 5000; }, 4, 1600, 2400, 4},
@@ -305,7 +308,7 @@ TEST(RtmpRateControl, FollowsTheNetworkButNotItsPauses) {
         {"two of four seconds", [](double t) { return int(t + 0.3) % 4 < 2 ? 0.0 : 5000; }, 8, 1600, 2400, 8},
         {"half the time, but fast", [](double t) { return int(t) % 2 == 0 ? 0.0 : 20000; }, 0, 4500, 4500, 0},
     };
-    for (const auto& [name, line, from, least, most, lastDrop] : cases) {
+    for (const auto& [name, line, from, least, most, lastDrop, keyFrame] : cases) {
         SCOPED_TRACE(name);
         RtmpRateControl control(4'500'000, 128'000);
         double pictures = 0, sound = 0, sent = 0; // bytes; the first two wait
@@ -315,7 +318,7 @@ TEST(RtmpRateControl, FollowsTheNetworkButNotItsPauses) {
             const bool isKeyFrame = std::exchange(wantsKeyFrame, false) || frame % 60 == 0;
             const auto verdict = control.judge(isKeyFrame, int64_t(pictures + sound));
             if (verdict == RtmpRateControl::Verdict::Send) {
-                pictures += double(control.rate()) / 240 * (isKeyFrame ? 6 : 54.0 / 59);
+                pictures += double(control.rate()) / 240 * (isKeyFrame ? keyFrame : (60 - keyFrame) / 59);
             } else {
                 EXPECT_LE(second, lastDrop);
                 if (verdict == RtmpRateControl::Verdict::DropWithAllWaiting) pictures = 0, wantsKeyFrame = true;
