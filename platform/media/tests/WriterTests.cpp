@@ -406,7 +406,7 @@ TEST(VideoEncoder, KeepsItsPromises) {
 
 TEST(VideoEncoder, KeepsALiveRateWhateverCameBefore) {
     constexpr QSize size(320, 180);
-    constexpr int rate = 30, calm = rate, seconds = 30, settling = 10;
+    constexpr int rate = 30, seconds = 30, settling = 10;
     const auto grey = [&](int range) {
         auto picture = PixelBuffer::create(size);
         for (int i = 0; i < size.width() * size.height(); ++i) {
@@ -423,7 +423,7 @@ TEST(VideoEncoder, KeepsALiveRateWhateverCameBefore) {
         const char* name;
         int begin; // of the noise, in seconds
         int64_t bitRate;
-    } cases[] = {{"an hour of one slide", 3600, 2'000'000}, {"a line that became slow", 1, 1'000'000}};
+    } cases[] = {{"a slide that stood still", 60, 2'000'000}, {"a line that became slow", 1, 1'000'000}};
     for (const auto& [name, begin, bitRate] : cases) {
         SCOPED_TRACE(name);
         auto encoder = VideoEncoder::create(fourCharCode("avc1"), size,
@@ -434,7 +434,7 @@ TEST(VideoEncoder, KeepsALiveRateWhateverCameBefore) {
             EXPECT_TRUE(samples && samples->size() == 1);
             return samples && !samples->empty() ? 8 * double(samples->front()->data.size()) : 0;
         };
-        for (int i = 0; i < calm; ++i) encode(slide, i);
+        for (int i = 0; i < begin * rate; ++i) encode(slide, i);
         EXPECT_TRUE((*encoder)->setAverageBitRate(bitRate));
         double bits = 0;
         for (int i = 0; i < seconds * rate; ++i) {
