@@ -8,6 +8,8 @@
 #include "libs/mediawriters/rtmp/RtmpRateControl.h"
 #include "libs/mediawriters/rtmp/RtmpStream.h"
 
+#include <cmath>
+
 namespace vela {
 
 namespace {
@@ -133,7 +135,19 @@ void NMMORTMPWriter::send(const SampleBufferRef& coded) {
     stream_->send(RtmpMessage::Audio, timeOf(coded->presentationTime()), QByteArray(head, 2) + coded->data);
 }
 
+// An encoder without delay counts pictures, and not their times. A source may bring more of them than it has told: a
+// screen comes slowly until a film is shown on it.
+void NMMORTMPWriter::followPace(const MediaTime& time) {
+    ++picturesSince_;
+    const double seconds = (time - countedFrom_).seconds();
+    if (seconds < 1) return;
+    pace_ = std::max(1.0, picturesSince_ / seconds / std::max(1.0, videoEncoderSettings().expectedFrameRate));
+    countedFrom_ = time;
+    picturesSince_ = 0;
+}
+
 void NMMORTMPWriter::sendVideo(const SampleBufferRef& coded) {
+    followPace(coded->presentationTime());
     std::unique_lock lock(controlMutex_);
     const auto verdict = control_->judge(coded->isKeyFrame, stream_->waitingBytes());
     lock.unlock();
@@ -165,14 +179,15 @@ void NMMORTMPWriter::adjust(int64_t sentBytes) {
     const int64_t rate = control_->update(stream_->waitingBytes(), sentBytes);
     const StreamState state = control_->state();
     lock.unlock();
-    if (rate != before) updateAvarageBitRate(quint64(rate));
+    if (rate != before || std::abs(pace_ - toldPace_) > 0.1) updateAvarageBitRate(quint64(rate));
     statistics_.set(kNMMOStatisticStreamState, int(state));
     const quint64 dropped = statistics_.NSUIntergerForKey(kNMMOStatisticInputDroppedFrames);
     statistics_.set(kNMMOStatisticStreamEncoderState, int(dropped > std::exchange(droppedBefore_, dropped)));
 }
 
 bool NMMORTMPWriter::updateAvarageBitRate(quint64 bitsPerSecond) {
-    if (!setEncoderBitRate(int64_t(bitsPerSecond))) return false;
+    toldPace_ = pace_.load();
+    if (!setEncoderBitRate(int64_t(double(bitsPerSecond) / toldPace_))) return false;
     statistics_.set(kNMMOStatisticStreamCurrentAvarageBitRate, bitsPerSecond);
     std::lock_guard lock(controlMutex_);
     if (control_) control_->setRate(int64_t(bitsPerSecond));

@@ -45,6 +45,7 @@ private:
     void sendHeaders();
     void send(const SampleBufferRef& coded);
     void sendVideo(const SampleBufferRef& coded);
+    void followPace(const MediaTime& time);
     uint32_t timeOf(const MediaTime& time) const; // ms
     void adjust(int64_t sentBytes);
 
@@ -56,6 +57,11 @@ private:
     std::unique_ptr<RtmpRateControl> control_;
     MediaTime lead_ = MediaTime::zero(); // by which all comes later, as sound begins before 0
     quint64 droppedBefore_ = 0;          // frames before the encoder, at the last adjustment
+
+    // How many pictures come for each that the settings let expect, and what the encoder knows of that.
+    std::atomic<double> pace_{1}, toldPace_{1};
+    MediaTime countedFrom_ = MediaTime::zero();
+    int picturesSince_ = 0;
 };
 
 } // namespace vela

@@ -213,6 +213,25 @@ TEST(Rtmp, SendsAtOnceAndInTheOrderOfTime) {
     for (qsizetype i = 1; i < times.size(); ++i) ASSERT_GE(times[i].toInt(), times[i - 1].toInt()) << i;
 }
 
+TEST(Rtmp, ASourceThatIsFasterThanItHasToldGetsNoMoreThanTheRate) {
+    RtmpServer server;
+    auto writer = writerFor(addressOf(server.port()), nullptr);
+    VideoEncoderSettings settings = writer->videoEncoderSettings();
+    settings.averageBitRate = 400'000;
+    settings.expectedFrameRate = 10;
+    writer->setVideoEncoderSettings(settings);
+    ASSERT_TRUE(start(*writer));
+    Feed feed;
+    feed.frameDuration = {1, 30};
+    feed.isNoisy = true;
+    feed.size = {160, 90};
+    feedLive(feed, *writer, 240);
+    EXPECT_LT(8 * writer->writer()->currentStreamRate(), 700'000);
+    EXPECT_GT(8 * writer->writer()->currentStreamRate(), 300'000);
+    EXPECT_EQ(writer->statisticsDictionary().NSUIntergerForKey(kNMMOStatisticStreamState), 0u);
+    EXPECT_TRUE(finish(*writer));
+}
+
 TEST(Interleaver, WaitsASecondAtMostForATrackThatStaysAway) {
     Interleaver interleaver;
     size_t given = 0;
