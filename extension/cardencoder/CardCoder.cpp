@@ -85,7 +85,7 @@ Result<void> CardCoder::open(const CardRequest& stream) {
 Result<void> CardCoder::begin(int64_t bitRate) {
     stream_.bitRate = bitRate;
     VideoEncoderSettings settings;
-    (stream_.isConstantRate ? settings.constantBitRate : settings.averageBitRate) = bitRate;
+    settings.constantBitRate = bitRate;
     settings.expectedFrameRate = stream_.frameRate;
     settings.maxKeyFrameIntervalDuration = stream_.keyFrameInterval;
 

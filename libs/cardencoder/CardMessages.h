@@ -16,13 +16,12 @@ struct CardRequest {
     Kind kind = Name;
     int32_t width = 0, height = 0;
 
-    // Of all but `Name`; 0: by quality.
+    // Of all but `Name`, and kept from second to second; 0: by quality.
     int64_t bitRate = 0;
 
     // Of `Try` and `Open`. Profile and level are those of H.264.
     int32_t profile = 0, level = 0;
     double frameRate = 0, keyFrameInterval = 0;
-    bool isConstantRate = false;
 
     // Of `Encode`.
     bool isKeyFrame = false;

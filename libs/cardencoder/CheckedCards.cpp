@@ -23,11 +23,10 @@ QVariantMap allAnswers() {
 
 // What a card is asked for, with all that may make it fail.
 QString kindOf(const CardRequest& stream) {
-    return QStringLiteral("%1 × %2 at %3/s, %4%5 kbit/s, key frames every %6 s, profile %7, level %8")
+    return QStringLiteral("%1 × %2 at %3/s, always %4 kbit/s, key frames every %5 s, profile %6, level %7")
         .arg(stream.width)
         .arg(stream.height)
         .arg(stream.frameRate)
-        .arg(stream.isConstantRate ? "always " : "")
         .arg(stream.bitRate / 1000)
         .arg(stream.keyFrameInterval)
         .arg(stream.profile)
@@ -93,8 +92,7 @@ CardRequest requestLike(const VideoEncoder& processors, const VideoEncoderSettin
             .profile = uint8_t(head[1]),
             .level = uint8_t(head[3]),
             .frameRate = settings.expectedFrameRate,
-            .keyFrameInterval = settings.maxKeyFrameIntervalDuration,
-            .isConstantRate = settings.constantBitRate > 0};
+            .keyFrameInterval = settings.maxKeyFrameIntervalDuration};
 }
 
 void checkCards(QSize size, VideoEncoderSettings settings) {

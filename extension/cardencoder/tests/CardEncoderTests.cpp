@@ -87,8 +87,8 @@ TEST_F(GraphicsCard, IsTrustedWhenItsPicturesAreRight) {
         setFault(fault);
         checkCards(size, settings());
         ASSERT_EQ(reportOnCards().size(), 1);
-        EXPECT_TRUE(
-            reportOnCards()[0].startsWith("h264_vaapi, velaCast's test card 1.0, 640 × 360 at 30/s, 1500 kbit/s"))
+        EXPECT_TRUE(reportOnCards()[0].startsWith(
+            "h264_vaapi, velaCast's test card 1.0, 640 × 360 at 30/s, always 1500 kbit/s"))
             << qPrintable(reportOnCards()[0]);
         EXPECT_TRUE(reportOnCards()[0].contains(": " + QString(answer))) << qPrintable(reportOnCards()[0]);
         setFault("");
