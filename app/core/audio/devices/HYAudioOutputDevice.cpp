@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace vela {
 
@@ -218,6 +219,7 @@ AudioStatus HYAudioOutputDevice::disconnectMix(uint32_t mix, const ChannelMap& m
             return AudioOk;
         }
         if (rings_.size() == 1) {
+            fadeOut();
             disconnectAndClearResources();
             return AudioOk;
         }
@@ -328,6 +330,14 @@ AudioStatus HYAudioOutputDevice::startAudioUnit(Chain& chain, const OutputRoutin
     if (logAudioError(status, "ERROR creating output unit. Error code: %1")) return status;
     status = output.start();
     return logAudioError(status, "ERROR starting output unit: %1");
+}
+
+// The sound server first plays what it has in store.
+void HYAudioOutputDevice::fadeOut() {
+    constexpr Seconds longest(0.5);
+    if (!chain_.output || !devices_->isAlive(deviceID_)) return;
+    chain_.output->setParameter({AudioDeviceVolume}, 0);
+    queue_.after(longest, [chain = std::exchange(chain_, {})] {});
 }
 
 void HYAudioOutputDevice::disconnect() {

@@ -81,6 +81,7 @@ private:
     AudioStatus rebuild(const OutputRouting& routing, const Rings& rings, double sampleRate);
     AudioStatus createMatrixMixer(Chain& chain, const OutputRouting& routing, uint32_t channels, double sampleRate);
     AudioStatus startAudioUnit(Chain& chain, const OutputRouting& routing, uint32_t channels, double sampleRate);
+    void fadeOut(); // lets go of what plays; cut off, it would click
     void disconnect();
     void disconnectAndClearResources();
     void setOutputChannelMap(const OutputRouting& routing);

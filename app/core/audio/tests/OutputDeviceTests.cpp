@@ -210,6 +210,24 @@ TEST_F(OutputDevices, PlayOnWhileMixesComeAndGo) {
     EXPECT_EQ(peakOf(heard[2], heard[2].size() - 512), 0);
 }
 
+// Cut off in the middle of a wave, loudspeakers pop.
+TEST_F(OutputDevices, FadeWhenTheirLastMixGoes) {
+    const auto id = devices->plugIn(speakers("a", 2));
+    const auto device = HYAudioOutputDevice::deviceWithUID("a");
+    const auto endsInSilence = [&] {
+        EXPECT_EQ(connect(*device, 0, {0, 1}), AudioOk);
+        advance(0.5);
+        record(id);
+        advance(0.1);
+        EXPECT_EQ(device->disconnectMix(0, {0, 1}), AudioOk);
+        EXPECT_FALSE(device->audioStreamIsConnected());
+        advance(0.1);
+        EXPECT_LT(largestStep(heard[0]), 0.005);
+        return peakOf(heard[0], heard[0].size() - Frames) == 0;
+    };
+    EXPECT_TRUE(spinUntil(endsInSilence)); // the first time, unless this thread is held up for as long as a fade lasts
+}
+
 TEST_F(OutputDevices, OfAnEngineThatStartedWithoutAny) {
     const auto engine = make<HYAudioGraph>(make<Show>()->context());
     EXPECT_EQ(engine->outputs()->connectMix(0, nullptr, {0, 1}), AudioBadArgument);
