@@ -140,7 +140,7 @@ void HYOutputDispatcher::finish(const Completion& handler) {
     if (const auto sound = std::exchange(sound_, nullptr)) {
         const MediaTime end = std::max(grid_.end(), nextSlot_);
         const bool hasPictures = end > MediaTime::zero();
-        if (!begin_) sound->beginAt(runningSince_);
+        if (!begin_ && isRecording()) sound->beginAt(runningSince_);
         while (const auto piece = hasPictures ? sound->readUntil(end.seconds()) : sound->read())
             writer_->appendSampleBuffer(piece);
     }
@@ -191,7 +191,7 @@ void HYOutputDispatcher::take(const RenderedFrameRef& frame, uint64_t arrival, b
     const uint64_t moment = isOfProgram ? frame->hostTime : arrival;
     if (!begin_) {
         beginAt(moment);
-        if (writer_->URL().isLocalFile()) commonBegin(moment);
+        if (isRecording()) commonBegin(moment);
     }
     const MediaTime duration = isDuration(frame->duration) ? frame->duration : frameDuration_;
     const auto time = grid_.place(double(int64_t(moment - *begin_)) / 1e9, duration,
@@ -241,12 +241,11 @@ void HYOutputDispatcher::tick() {
     requireCurrent(ioQueue_);
     const uint64_t now = hostTime();
     if (!begin_) {
-        // The engine keeps what was heard meanwhile.
         const auto provider = videoProvider_.lock();
-        const bool isRecording = writer_->URL().isLocalFile();
-        const double patience = provider && provider->hasVideo() ? firstFramePatience : isRecording ? together : 0;
+        const double patience = provider && provider->hasVideo() ? firstFramePatience : isRecording() ? together : 0;
         if (double(now - runningSince_) / 1e9 <= patience) return;
-        beginAt(isRecording ? commonBegin(runningSince_) : runningSince_);
+        // The engine keeps what was heard meanwhile.
+        beginAt(isRecording() ? commonBegin(runningSince_) : now);
     }
     if (latest_ && framesInFlight_ == 0) repeatUntil(double(int64_t(now - *begin_)) / 1e9 - repeatPatience);
     if (!sound_) return;

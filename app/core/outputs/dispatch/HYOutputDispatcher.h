@@ -82,6 +82,8 @@ protected:
 private:
     enum class State { New, Starting, Running, Stopped };
 
+    // Else all is played as it comes. What was heard before that would keep it behind for the whole run.
+    bool isRecording() const { return writer_->URL().isLocalFile(); }
     void checkPerformance();
     void dropFrame();
     // On the queue.

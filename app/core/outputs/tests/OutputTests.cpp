@@ -225,6 +225,21 @@ TEST_F(Outputs, ASlowWriterLosesPicturesButNoSound) {
     EXPECT_LE(double(samples) / 48000, double(hostTime() - begin) / 1e9);
 }
 
+// A card that plays a camera which is switched on later would play it that much later.
+TEST_F(Outputs, WhatIsPlayedAtOnceDoesNotBeginWithOldSound) {
+    const auto writer = make<KeepingWriter>();
+    auto format = std::make_shared<FormatDescription>();
+    format->audio = AudioStreamDescription::interleaved(48000, 2, 32, true);
+    writer->setAudioFormatDescription(format);
+    const uint64_t start = hostTime();
+    const auto dispatcher = run(writer);
+    ASSERT_TRUE(spinUntil([&] { return !writer->sound().empty(); }, 20000));
+    stop(dispatcher);
+    const auto last = writer->sound().back();
+    const double heard = last->presentationTime().seconds() + last->sampleCount / 48000.0;
+    EXPECT_LT(heard, double(hostTime() - start) / 1e9 - 2) << "it waits three seconds for a picture";
+}
+
 // An editor lays the voices of a talk beside its film, all from zero.
 TEST_F(Outputs, ARecordingOfSoundAloneBeginsWithTheFilmThatWasStartedWithIt) {
     const auto film = make<KeepingWriter>(), voice = make<KeepingWriter>();
