@@ -202,8 +202,11 @@ QMap<QString, QString> AudibleSource::undoablePropertiesAndActionNames() const {
 void AudibleSource::updateWithAPIData(const QVariantMap& attributes) {
     HYSource::updateWithAPIData(attributes);
     const auto given = isAudioSource() ? gainValue(attributes.value("gain")) : std::nullopt;
-    if (!given) return;
-    if (!gainActive()) gainActive = true;
+    if (!given || *given == gain()) return; // sent back as read
+    if (!gainActive()) {
+        gainStorage = *given; // with which it begins
+        gainActive = true;
+    }
     gain = *given;
 }
 
