@@ -458,8 +458,9 @@ void HYDeviceAudioSource::updateWithAPIData(const QVariantMap& attributes) {
 
     const auto device = audioDevice();
     const QStringList names = device ? device->inputChannels() : QStringList();
-    if (const auto map = channelMapFrom(attributes.value("channel-map"), names))
-        chosenChannels = device ? device->validateChannelMap(*map) : *map;
+    auto map = channelMapFrom(attributes.value("channel-map"), names);
+    if (map && device) map = device->validateChannelMap(*map);
+    if (map && *map != channelMap()) chosenChannels = *map; // else those that the device lacks would be forgotten
 }
 
 } // namespace vela

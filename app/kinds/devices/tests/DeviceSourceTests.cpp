@@ -502,6 +502,17 @@ TEST_F(DeviceSources, RemoteControlSetsOnlyWhatIsThere) {
         EXPECT_FALSE(source->checkChoices({{key, "none"}})) << key;
 }
 
+// As a script does that changes something else.
+TEST_F(DeviceSources, AMicrophoneKeepsItsChannelsWhenWhatWasReadIsSentBack) {
+    plugMicrophone("mono", 1);
+    const auto source = addAudio();
+    ASSERT_EQ(source->channelMap(), (QList<int>{0, 0}));
+    QVariantMap attributes;
+    source->addSourceSpecificAPIData(attributes);
+    source->updateWithAPIData(attributes);
+    EXPECT_EQ(source->chosenChannels(), (QList<int>{0, 1})) << "for the stereo device that comes in its place";
+}
+
 TEST_F(DeviceSources, AFeedThatVanishesIsStopped) {
     const auto feed = make<ProbeFeed>("feed");
     registry->addCaptureDevice(feed);
