@@ -160,8 +160,8 @@ void HYSourceRepository::removeSourcesAtIndexes(const QList<int>& indexes) {
 
 void HYSourceRepository::determineSavingDependencies(QVariantMap& dependencies) const {
     const auto isAsProvided = [](const Ref<HYSource>& one) {
-        const bool isRenamed = !one->valueForKey("storedName").toString().isEmpty();
-        return (one->isApplicationProvided() && !isRenamed) || one->isLayerProvided();
+        const bool isEdited = !one->valueForKey("storedName").toString().isEmpty() || !one->filters.isEmpty();
+        return (one->isApplicationProvided() && !isEdited) || one->isLayerProvided();
     };
     // One that is as it was provided is saved when somebody names it, which another one may do in its turn.
     for (Sources waiting = sources(); !waiting.isEmpty();) {

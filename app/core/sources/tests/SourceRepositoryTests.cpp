@@ -51,6 +51,9 @@ TEST_F(RepositoryTest, SavesProvidedSourcesOnlyWhenTheyAreNeeded) {
         QStringList({"own", "stock", "of layer", "hidden"}));
     find("stock")->setName("Our bars");
     EXPECT_EQ(identifiersIn(saved()), QStringList({"own", "stock", "hidden"}));
+    find("stock")->setName("");
+    addMask(*find("stock"));
+    EXPECT_EQ(identifiersIn(saved()), QStringList({"own", "stock", "hidden"}));
 }
 
 TEST_F(RepositoryTest, ShowsHiddenSources) {
