@@ -39,7 +39,8 @@ QList<Ref<Member>> usableMembers(const QVariantList& sent, const Ref<HYDocument>
 
 void write(HYLayerSet& set, const QVariantMap& attributes, const Ref<HYDocument>& document) {
     if (const auto name = stringValue(attributes.value("name")); name && !name->isEmpty()) set.name = *name;
-    if (const auto members = listValue(attributes.value("members"))) set.members = usableMembers(*members, document);
+    const auto members = listValue(attributes.value("members"));
+    if (members && *members != set.apiRepresentationOfMembers()) set.members = usableMembers(*members, document);
 }
 
 Result<ApiType::Created> create(const ApiObject& show, const QVariantMap& attributes) {

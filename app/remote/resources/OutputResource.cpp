@@ -43,8 +43,9 @@ QVariantMap attributes(const ApiObject& object) {
 }
 
 void applyAttributes(const QVariantMap& attributes, HYOutputDestination& output) {
-    const QVariant title = attributes.value("title");
-    if (stringValue(title) || isJsonNull(title)) output.title_backingStore = stringValue(title).value_or(QString());
+    const QVariant sent = attributes.value("title");
+    const auto title = stringValue(sent);
+    if (title ? *title != output.title() : isJsonNull(sent)) output.title_backingStore = title.value_or(QString());
     const auto settings = output.settings();
     if (const auto starts = boolValue(attributes.value("starts-with-show"))) settings->startOnShowStart = *starts;
     if (const auto stops = boolValue(attributes.value("stops-with-show"))) settings->stopOnShowEnd = *stops;

@@ -1,6 +1,9 @@
 #include "RemoteTest.h"
+#include "app/core/document/ShowChanges.h"
 #include "app/core/layers/HYVideoLayerSetting.h"
 #include "app/core/layers/LayerStack.h"
+#include "app/core/layers/sets/HYLayerSet.h"
+#include "app/core/layers/sets/HYLayerSetManager.h"
 #include "app/core/outputs/HYOutputDestination.h"
 #include "app/core/rendering/templates/HYFilterTemplateRepository.h"
 #include "app/core/show/RecordingNotification.h"
@@ -219,6 +222,43 @@ TEST_F(Api, MakesEverythingInItsCataloguesAndShowsNoSecrets) {
             EXPECT_THAT(undoName(), ::testing::EndsWith(" (Remote)"));
         }
     }
+}
+
+// As a script does that changes one attribute of what it has read.
+TEST_F(Api, WhatWasReadMayBeSentBack) {
+    const auto sendBack = [](const QString& path) {
+        EXPECT_EQ(ask("PATCH", path, QString::fromUtf8(get(path).body)).status, 200) << qPrintable(path);
+    };
+    ASSERT_TRUE(eventually([&] { return get("/api/v1/sourcetypes")["data"].toList().size() > 4; }));
+    const QStringList cases[] = {{"sourcetypes", "sources", "source-type"},
+                                 {"outputdestinationtypes", "output-destinations", "output-destination-type"}};
+    for (const QStringList& names : cases)
+        for (const QVariant& type : get("/api/v1/" + names[0])["data"].toList()) {
+            const QString id = at(type, "id").toString();
+            const Reply made = ask("POST", D + '/' + names[1], QString(R"({"%1": "%2"})").arg(names[2], id));
+            if (made.status != 201) continue; // it needs a file
+            QVariantMap before;
+            ASSERT_TRUE(eventually([&] {
+                const QVariantMap now = show->changes().gather();
+                return differenceOfShows(std::exchange(before, now), now).isNull();
+            }));
+            sendBack(made.self());
+            EXPECT_EQ(differenceOfShows(before, show->changes().gather()).toStdString(), "") << qPrintable(id);
+            ask("DELETE", made.self());
+        }
+
+    // Nor is a step of the operator's lost.
+    const QString L = postLayer("lowerthirds");
+    const QString set = ask("POST", D + "/layer-sets",
+                            QString(R"({"members": [{"layer-id": "%1", "action": "off"}]})").arg(L.section('/', -1)))
+                            .self();
+    const auto members = [&] { return get(set)["data/attributes/members"].toList().size(); };
+    show->layerSetManager->layerSets().last()->members = QList<HYLayerSet::Member>();
+    endTurn();
+    EXPECT_EQ(members(), 0);
+    sendBack(set);
+    show->undoManager()->undo();
+    EXPECT_EQ(members(), 1);
 }
 
 TEST_F(Api, MakesAPlaylistOfAFolderButNoFilm) {
