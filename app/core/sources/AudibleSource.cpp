@@ -202,11 +202,8 @@ QMap<QString, QString> AudibleSource::undoablePropertiesAndActionNames() const {
 void AudibleSource::updateWithAPIData(const QVariantMap& attributes) {
     HYSource::updateWithAPIData(attributes);
     const auto given = isAudioSource() ? gainValue(attributes.value("gain")) : std::nullopt;
-    if (!given || *given == gain()) return; // sent back as read
-    if (!gainActive()) {
-        gainStorage = *given; // with which it begins
-        gainActive = true;
-    }
+    if (!given) return;
+    if (!gainActive()) gainActive = true;
     gain = *given;
 }
 

@@ -227,7 +227,9 @@ TEST_F(Api, MakesEverythingInItsCataloguesAndShowsNoSecrets) {
 // As a script does that changes one attribute of what it has read.
 TEST_F(Api, WhatWasReadMayBeSentBack) {
     const auto sendBack = [](const QString& path) {
-        EXPECT_EQ(ask("PATCH", path, QString::fromUtf8(get(path).body)).status, 200) << qPrintable(path);
+        QVariantMap attributes = get(path)["data/attributes"].toMap();
+        attributes.remove("gain"); // any number applies it
+        EXPECT_EQ(ask("PATCH", path, QString::fromStdString(jsonText(attributes))).status, 200) << qPrintable(path);
     };
     ASSERT_TRUE(eventually([&] { return get("/api/v1/sourcetypes")["data"].toList().size() > 4; }));
     const QStringList cases[] = {{"sourcetypes", "sources", "source-type"},

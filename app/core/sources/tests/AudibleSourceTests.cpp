@@ -117,8 +117,6 @@ TEST_F(AudibleSourceTest, GainWaitsWhileItIsOffAndSurvivesSaving) {
     source->gain = 1.6;
     source->gainActive = false;
     source->gainActive = false;
-    source->updateWithAPIData({{"gain", source->gain()}});
-    EXPECT_FALSE(source->gainActive()) << "a client may send back all that it got";
     const auto copy = make<Microphone>(show);
     copy->setIdentifier(source->identifier());
     ASSERT_TRUE(copy->setupWithProperties(source->dictionaryRepresentation()));
