@@ -342,7 +342,7 @@ void HYProtocolRenderer::applyInputValues(const QVariantMap& values, const Sourc
         const bool isColor = type == PortTypeColor && entry->typeId() == QMetaType::QVariantMap;
         const QVariant value = isColor ? colorFromRemoteControl(entry->toMap()) : *entry;
         if (key.endsWith(HYProtocolSuffixTypeSignal)) {
-            scheduleSignalForInputKey(key);
+            if (value.toBool()) scheduleSignalForInputKey(key); // else it comes back as it was told
         } else if (type == PortTypeImage && value.typeId() == QMetaType::QString) {
             setInput({.source = lookup(value.toString())}, key);
         } else if (value.isValid() && inputKeys().contains(key) && value != valueForInputKey(key)) {

@@ -100,8 +100,8 @@ public:
 
     // Takes over sources, files and values of another renderer of the composition.
     void syncValuesFromRenderer(const HYProtocolRenderer& other);
-    // Values from remote control: colours as dictionaries, signals by anything, and sources by what the lookup knows
-    // them by. It answers null for an unknown one, which empties the input.
+    // Values from remote control: colours as dictionaries, signals by what is not false, and sources by what the lookup
+    // knows them by. It answers null for an unknown one, which empties the input.
     using SourceLookup = std::function<Ref<RenderedSource>(const QString& identifier)>;
     void applyInputValues(const QVariantMap& values, const SourceLookup& lookup);
     // What is stored: neither sources nor what the system feeds.

@@ -147,6 +147,12 @@ TEST(HYProtocolRenderer, ASignalIsOnForOneRenderOfEachTarget) {
     variant->scheduleSignalForInputKey("go_TypeSignal");
     variant->forgetSeenSignals();
     EXPECT_TRUE(wentInProgram());
+    // A script may send back all values that it has read.
+    const TestDocument document;
+    variant->applyInputValues(variant->propertyListFromInputValues(), document);
+    EXPECT_FALSE(wentInProgram());
+    variant->applyInputValues({{"go_TypeSignal", true}}, document);
+    EXPECT_TRUE(wentInProgram());
     // Without an engine that asks for signals, one that is set by hand ends as well.
     layer->setValue(true, "go_TypeSignal");
     render(*layer);
