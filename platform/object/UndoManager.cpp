@@ -1,5 +1,6 @@
 #include "platform/object/UndoManager.h"
 
+#include "platform/object/ChangesByHand.h"
 #include "platform/object/FirstException.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/object/UndoTurnHold.h"
@@ -223,6 +224,12 @@ bool ChangesFromElsewhere::areOvertaking() {
 ChangesFromElsewhere::~ChangesFromElsewhere() {
     elsewhere = outer_;
     if (deletions_) deletions_->keepDeletion();
+}
+
+ChangesByHand::ChangesByHand() : interrupted_(std::exchange(elsewhere, nullptr)) {}
+
+ChangesByHand::~ChangesByHand() {
+    elsewhere = interrupted_;
 }
 
 // ---- Groups

@@ -1,5 +1,6 @@
 #include "platform/ui/TextField.h"
 
+#include "platform/object/ChangesByHand.h"
 #include "platform/ui/Binding.h"
 #include "platform/ui/Desktop.h"
 
@@ -138,6 +139,7 @@ void TextField::takeText() {
 void TextField::commit() {
     if (!std::exchange(isEdited_, false)) return setRefusal({});
     qApp->removeEventFilter(this);
+    const ChangesByHand own;
     const auto typed = formatter_ ? formatter_->valueForString(text()) : text();
     const bool isRefused = !typed;
     if (isRefused) beep();

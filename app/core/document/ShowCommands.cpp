@@ -10,6 +10,7 @@
 #include "app/core/show/HYShowController.h"
 #include "app/core/show/Show.h"
 #include "platform/data/UserDefaults.h"
+#include "platform/object/ChangesByHand.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/object/UndoManager.h"
 #include "platform/threads/Log.h"
@@ -288,6 +289,7 @@ void ShowCommands::finalizeUserInput() {
     requireMainThread();
     const QPointer<QWidget> view = Actions::focusedView();
     if (!view || Actions::target("startShow:", view) != this) return;
+    const ChangesByHand own; // whoever starts the show
     view->clearFocus();
     if (view && view->isVisible()) view->setFocus(); // the next letters must not become hot keys
 }

@@ -1,6 +1,7 @@
 #include "NameLabel.h"
 
 #include "app/base/uikit/controls/HYTheme.h"
+#include "platform/object/ChangesByHand.h"
 #include "platform/ui/TextField.h"
 
 #include <QMouseEvent>
@@ -62,6 +63,7 @@ void NameLabel::endEditing(bool takesText) {
     field->clearFocus(); // else the next control would get it
     field->hide();
     field->deleteLater();
+    const ChangesByHand own;
     const auto rename = std::exchange(renameEdited_, {});
     if (takesText && field->text() != textAtStart_) rename(field->text());
 }

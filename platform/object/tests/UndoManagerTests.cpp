@@ -1,5 +1,6 @@
 #include "platform/object/UndoManager.h"
 
+#include "platform/object/ChangesByHand.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/object/Property.h"
 #include "platform/object/UndoTurnHold.h"
@@ -116,6 +117,27 @@ TEST_F(UndoManagerTest, WhatOthersChangeIsNoStepButOvertakesThoseThatDidTheSame)
     undo->undo();
     EXPECT_EQ(passedOver, QStringList{"Fade"});
     EXPECT_EQ(layer->opacity(), 0.99);
+    EXPECT_FALSE(undo->canUndo());
+}
+
+TEST_F(UndoManagerTest, WhatIsChangedByHandWhileOthersAreHeardIsAStep) {
+    set("name", "Title");
+    nextTurn();
+    {
+        const ChangesFromElsewhere remote;
+        {
+            const ChangesByHand own;
+            EXPECT_FALSE(ChangesFromElsewhere::areHere());
+            set("name", "Names");
+        }
+        set("opacity", 0.5);
+    }
+    nextTurn();
+    undo->undo();
+    EXPECT_EQ(layer->name(), "Title");
+    EXPECT_EQ(layer->opacity(), 0.5);
+    undo->undo();
+    EXPECT_EQ(layer->name(), "Layer");
     EXPECT_FALSE(undo->canUndo());
 }
 

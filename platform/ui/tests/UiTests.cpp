@@ -1,4 +1,5 @@
 #include "platform/data/UserDefaults.h"
+#include "platform/object/UndoManager.h"
 #include "platform/testing/Testing.h"
 #include "platform/threads/MainThread.h"
 #include "platform/ui/Alert.h"
@@ -159,6 +160,18 @@ TEST(Menu, TakesBackWhatIsBeingTypedAndThenWhatWasDoneBefore) {
     undo();
     EXPECT_EQ(field.text(), "Ada");
     EXPECT_EQ(editor->undone, 2);
+}
+
+TEST(TextField, HandsOnWhatWasTypedAsTheUsersWhoeverEndsIt) {
+    TextField field;
+    field.show();
+    QList<bool> isOthers;
+    QObject::connect(&field, &TextField::valueCommitted, [&] { isOthers += ChangesFromElsewhere::areHere(); });
+    QTest::keyClicks(&field, "News");
+    const ChangesFromElsewhere phone;
+    field.commit();
+    EXPECT_EQ(isOthers, QList{false});
+    EXPECT_TRUE(ChangesFromElsewhere::areHere());
 }
 
 TEST(Alert, LetsHopsAndTimersRunAndAnswersTheButton) {

@@ -4,6 +4,7 @@
 #include "app/core/layers/HYVideoLayerSetting.h"
 #include "app/core/show/Show.h"
 #include "app/core/undo/HYUndoManager.h"
+#include "platform/object/ChangesByHand.h"
 #include "platform/ui/TextField.h"
 
 #include <QApplication>
@@ -26,6 +27,7 @@ void TextEditUndo::end() {
     qApp->removeEventFilter(this);
     const auto setting = setting_.lock();
     if (!setting) return;
+    const ChangesByHand own;
     const auto layer = setting->layer();
     const auto show = layer ? layer->document() : nullptr;
     setting->inputUndo.endStep(inputKey_);

@@ -1,6 +1,7 @@
 #include "app/window/sourcelist/panel/SourcePanelCell.h"
 
 #include "app/base/uikit/controls/kit/Fonts.h"
+#include "platform/object/ChangesByHand.h"
 #include "platform/threads/MainThread.h"
 
 namespace vela {
@@ -43,6 +44,7 @@ void SourcePanelCell::endRenaming(bool takesName) {
     if (field->hasFocus()) parentWidget()->setFocus(); // the list's
     field->hide();
     field->deleteLater();
+    const ChangesByHand own;
     if (takesName && field->text() != nameLabel()->text()) rename(field->text().trimmed());
 }
 

@@ -139,6 +139,22 @@ TEST_F(Panel, RenamesInPlace) {
     }
 }
 
+TEST_F(Panel, ANameIsTheUsersAlsoWhenAPhoneEndsTheTyping) {
+    fill();
+    panel->view()->activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(panel->view()));
+    select({"a"});
+    panel->perform("renameSource:", {});
+    QWidget* field = panel->view()->focusWidget();
+    QTest::keyClicks(field, "new");
+    {
+        const ChangesFromElsewhere phone;
+        field->clearFocus();
+    }
+    EXPECT_EQ(outline(), "Video(new b c) Audio(d)");
+    EXPECT_EQ(lastStep(), "new Name");
+}
+
 TEST_F(Panel, RowsGrowWithTheirFilters) {
     const auto source = add("a");
     const auto height = [&] { return list->rectOf(1).height() - 5; };
