@@ -1,5 +1,6 @@
 #include "app/base/uikit/controls/fields/LXJogWheel.h"
 #include "app/base/uikit/controls/menus/HYMenu.h"
+#include "app/core/document/ShowCommands.h"
 #include "app/core/document/tests/DocumentTest.h"
 #include "app/core/layers/sets/HYLayerSetManager.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
@@ -17,6 +18,7 @@
 #include "app/window/mixer/HYAudioControl.h"
 #include "app/window/mixer/HYAudioMixConfigurationManagerWindowController.h"
 #include "app/window/previews/HYRenderingEngineView.h"
+#include "platform/object/UndoManager.h"
 #include "platform/testing/VirtualDesktop.h"
 #include "platform/ui/Popover.h"
 #include "platform/ui/TextField.h"
@@ -290,6 +292,26 @@ TEST_F(Keyboard, WhatWasMeantForAFieldIsNoHotKey) {
         show->layers->layersController->setSelectedObjects({victims[1]}); // by a phone
         endTurn();
     }));
+}
+
+TEST_F(Keyboard, WhoTypesGoesOnWhenAPhoneStartsTheShow) {
+    const std::pair<const char*, std::function<QString()>> names[] = {
+        {"editLayerName:", [&] { return edited->name(); }},
+        {"editSettingName:", [&] { return edited->editSetting()->name(); }}};
+    for (const auto& [edit, name] : names) {
+        Actions::send("focusLayerStack:", {window});
+        ASSERT_TRUE(Actions::send(edit, {window}));
+        press(Qt::Key_1);
+        {
+            const ChangesFromElsewhere phone;
+            show->commands()->finalizeUserInput();
+        }
+        EXPECT_EQ(name(), "1") << edit;
+        press(Qt::Key_1);
+        EXPECT_FALSE(victims[0]->requestedSetting()) << edit;
+        press(Qt::Key_Return);
+        EXPECT_EQ(name(), "11") << edit;
+    }
 }
 
 TEST_F(Keyboard, DeleteAfterATextIsNotAboutTheLayer) {

@@ -17,6 +17,7 @@
 #include "platform/threads/ThreadChecks.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Menu.h"
+#include "platform/ui/TextField.h"
 #include "platform/ui/keyboard/KeyCodes.h"
 #include "platform/ui/windows/OperatorsWindow.h"
 
@@ -290,8 +291,11 @@ void ShowCommands::finalizeUserInput() {
     const QPointer<QWidget> view = Actions::focusedView();
     if (!view || Actions::target("startShow:", view) != this) return;
     const ChangesByHand own; // whoever starts the show
+    // The user may be in the middle of a word: the field stays, and no letter of it becomes a hot key.
+    if (auto* field = qobject_cast<TextField*>(view.data())) return field->commit();
+    if (!view->testAttribute(Qt::WA_InputMethodEnabled)) return; // no text, such as a hot key that is being recorded
     view->clearFocus();
-    if (view && view->isVisible()) view->setFocus(); // the next letters must not become hot keys
+    if (view && view->isVisible()) view->setFocus();
 }
 
 } // namespace vela

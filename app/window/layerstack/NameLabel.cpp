@@ -39,7 +39,7 @@ QSize NameLabel::sizeHint() const {
 void NameLabel::beginEditing(const QString& name, const std::function<void(const QString&)>& rename) {
     if (field_ || !rename) return;
     renameEdited_ = rename;
-    textAtStart_ = name;
+    textTaken_ = name;
     field_ = new TextField(parentWidget()); // beside the label, since it needs more room
     field_->setFont(font());
     field_->setText(name);
@@ -50,6 +50,12 @@ void NameLabel::beginEditing(const QString& name, const std::function<void(const
         if (onEndByKey) onEndByKey();
         return true;
     };
+    // What has been typed may count before editing ends, as when the show starts.
+    QObject::connect(field_, &TextField::valueCommitted, this, [this] {
+        const QString typed = field_ ? field_->text() : textTaken_;
+        const auto change = renameEdited_; // may end editing
+        if (std::exchange(textTaken_, typed) != typed) change(typed);
+    });
     field_->installEventFilter(this);
     resizeEvent(nullptr);
     field_->setVisible(true);
@@ -65,7 +71,7 @@ void NameLabel::endEditing(bool takesText) {
     field->deleteLater();
     const ChangesByHand own;
     const auto rename = std::exchange(renameEdited_, {});
-    if (takesText && field->text() != textAtStart_) rename(field->text());
+    if (takesText && field->text() != textTaken_) rename(field->text());
 }
 
 bool NameLabel::eventFilter(QObject*, QEvent* event) {

@@ -42,7 +42,7 @@ private:
     double opacity_ = 1;
     bool isLive_ = false;
     QPointer<TextField> field_; // while it is edited
-    QString textAtStart_;
+    QString textTaken_;
     std::function<void(const QString&)> renameEdited_;
 };
 

@@ -3,6 +3,7 @@
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "platform/object/ChangesByHand.h"
 #include "platform/threads/MainThread.h"
+#include "platform/ui/TextField.h"
 
 namespace vela {
 
@@ -27,11 +28,16 @@ void SourcePanelCell::hideEvent(QHideEvent*) {
 void SourcePanelCell::startRenaming() {
     if (nameField_) return;
     const Label* label = nameLabel();
-    nameField_ = new QLineEdit(label->text(), this);
+    nameField_ = new TextField(this);
+    nameField_->setText(label->text());
     nameField_->setObjectName("nameField");
     nameField_->setAccessibleName(tr("Name"));
     nameField_->setFont(label->font());
     nameField_->setGeometry(QRect(label->mapTo(this, QPoint()), label->size()).adjusted(-4, -1, 0, 1));
+    // What has been typed may count before editing ends, as when the show starts.
+    connect(nameField_, &TextField::valueCommitted, this, [this] {
+        if (nameField_) take(nameField_->text());
+    });
     nameField_->installEventFilter(this);
     nameField_->show();
     nameField_->setFocus();
@@ -45,7 +51,11 @@ void SourcePanelCell::endRenaming(bool takesName) {
     field->hide();
     field->deleteLater();
     const ChangesByHand own;
-    if (takesName && field->text() != nameLabel()->text()) rename(field->text().trimmed());
+    if (takesName) take(field->text());
+}
+
+void SourcePanelCell::take(const QString& name) {
+    if (name != nameLabel()->text()) rename(name.trimmed());
 }
 
 bool SourcePanelCell::eventFilter(QObject* field, QEvent* event) {

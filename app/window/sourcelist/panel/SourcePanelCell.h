@@ -5,11 +5,10 @@
 
 #include <QPointer>
 
-class QLineEdit;
-
 namespace vela {
 
 class Label;
+class TextField;
 
 // A row of the sources panel: it shows its selection, and has a name that can be edited in place.
 class SourcePanelCell : public HYMouseTrackingCellView {
@@ -37,8 +36,9 @@ protected:
 
 private:
     void endRenaming(bool takesName);
+    void take(const QString& name);
 
-    QPointer<QLineEdit> nameField_;
+    QPointer<TextField> nameField_;
     std::vector<Token> observers_;
     bool isSelected_ = false;
 };

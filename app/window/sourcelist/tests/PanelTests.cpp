@@ -155,6 +155,20 @@ TEST_F(Panel, ANameIsTheUsersAlsoWhenAPhoneEndsTheTyping) {
     EXPECT_EQ(lastStep(), "new Name");
 }
 
+TEST_F(Panel, ANameMayCountBeforeItIsWhole) {
+    fill();
+    select({"a"});
+    panel->perform("renameSource:", {});
+    auto* field = qobject_cast<TextField*>(panel->view()->focusWidget());
+    ASSERT_TRUE(field);
+    QTest::keyClicks(field, "new");
+    field->commit();
+    EXPECT_EQ(outline(), "Video(new b c) Audio(d)");
+    QTest::keyClicks(field, "er");
+    QTest::keyClick(field, Qt::Key_Return);
+    EXPECT_EQ(outline(), "Video(newer b c) Audio(d)");
+}
+
 TEST_F(Panel, RowsGrowWithTheirFilters) {
     const auto source = add("a");
     const auto height = [&] { return list->rectOf(1).height() - 5; };
