@@ -13,6 +13,12 @@ namespace {
 
 const QString parcelType = QStringLiteral("application/x-velacast-items");
 
+// Stands for the view in which a drag began: the toolkit goes on asking for that when the view has gone.
+struct DragOrigin : QObject {
+    explicit DragOrigin(QWidget* view) : view(view) {}
+    const QPointer<QWidget> view;
+};
+
 Qt::DropActions toActions(DragOperations operations) {
     Qt::DropActions actions;
     if (operations & (DragCopy | DragGeneric)) actions |= Qt::CopyAction;
@@ -77,7 +83,8 @@ DragInfo dragInfo(const QDropEvent& event) {
     if (event.possibleActions() & Qt::LinkAction) operations |= DragLink;
     if (event.possibleActions() & Qt::MoveAction) operations |= DragMove;
     if (event.proposedAction() == Qt::LinkAction) operations = DragLink; // Ctrl and Shift are held
-    return {event.mimeData(), event.position().toPoint(), operations, event.source()};
+    const auto* origin = dynamic_cast<const DragOrigin*>(event.source());
+    return {event.mimeData(), event.position().toPoint(), operations, origin ? origin->view.data() : nullptr};
 }
 
 void answerDrag(QDropEvent& event, DragOperation operation) {
@@ -97,7 +104,10 @@ DragOperation operationForFiles(DragOperations allowed) {
 
 DragOperation runDrag(QWidget* from, const QList<DragItem>& items, DragOperations operations, const QPixmap& picture,
                       const QPoint& hotSpot) {
-    auto* drag = new QDrag(from);
+    auto* origin = new DragOrigin(from);
+    auto* drag = new QDrag(origin); // else it would go with the view, in the midst of the toolkit's loop
+    drag->setParent(nullptr);
+    origin->setParent(drag);
     drag->setMimeData(makeDragData(items));
     drag->setPixmap(picture);
     drag->setHotSpot(hotSpot);

@@ -349,6 +349,44 @@ TEST_F(Windows, WhoDropsInAnotherWindowGoesOnThere) {
     EXPECT_TRUE(User::hasKeyboard(&to)) << "what the next key is about is there";
 }
 
+// As when a phone deletes a source while one of its items is dragged.
+TEST_F(Windows, ADragGoesOnWhenTheViewWhereItBeganGoes) {
+    struct Row : QWidget {
+        using QWidget::QWidget;
+        void mouseMoveEvent(QMouseEvent*) override {
+            QTimer::singleShot(500, this, &QObject::deleteLater);
+            runDrag(this, {{{"text", "Names"}}});
+        }
+    };
+    struct Target : QWidget {
+        Target() { setAcceptDrops(true); }
+        void dragEnterEvent(QDragEnterEvent* event) override { event->acceptProposedAction(); }
+        void dropEvent(QDropEvent* event) override {
+            const DragInfo info = dragInfo(*event);
+            dropped = dragValues(*info.data, "text").value(0).toString();
+            hasSource = !info.source.isNull();
+            event->acceptProposedAction();
+        }
+        QString dropped;
+        bool hasSource = true;
+    } to;
+    QWidget from;
+    const QPointer<QWidget> row = new Row(&from);
+    row->resize(200, 200);
+    ASSERT_TRUE(User::open(&to, {950, 100, 200, 200}));
+    ASSERT_TRUE(User::open(&from, {950, 400, 200, 200}));
+    QStringList way{"mousemove", "1000", "500", "mousedown", "1"};
+    for (const char* y : {"480", "470", "300", "200", "190"})
+        way << "mousemove"
+            << "1000" << y << "sleep"
+            << "0.4";
+    User::act(way << "mouseup"
+                  << "1");
+    EXPECT_TRUE(soon([&] { return to.dropped == "Names"; }));
+    EXPECT_FALSE(row);
+    EXPECT_FALSE(to.hasSource);
+}
+
 TEST_F(Windows, EscapeReachesAQuestionAfterAClickBesideIt) {
     const auto clickBesideAndEscape = [&] {
         const QPointer<QWidget> question = QApplication::activeModalWidget();
