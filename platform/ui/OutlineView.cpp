@@ -473,6 +473,7 @@ void OutlineView::timerEvent(QTimerEvent* event) {
 
 void OutlineView::dragEnterEvent(QDragEnterEvent* event) {
     dragMoveEvent(event);
+    if (!event->isAccepted()) dragTimer_.stop(); // whoever refuses a drag is not told that it leaves
 }
 
 void OutlineView::dragMoveEvent(QDragMoveEvent* event) {

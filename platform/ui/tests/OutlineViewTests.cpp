@@ -176,5 +176,19 @@ TEST(OutlineView, ScrollsWhileSomethingIsHeldAtItsEdge) {
     EXPECT_TRUE(testing::spinUntil([&] { return bar->value() == 0; }));
 }
 
+TEST(OutlineView, KeepsItsPlaceWhenSomethingOfNoUseComesOverItsEdge) {
+    Source source;
+    for (int i = 0; i < 20; ++i) source.add(QString::number(i));
+    OutlineView view;
+    view.resize(300, 240);
+    view.setSource(&source);
+    view.show();
+    const std::unique_ptr<QMimeData> data(makeDragData({{{"text", "Names"}}}));
+    QDragEnterEvent enter({50, 235}, Qt::MoveAction, data.get(), Qt::LeftButton, {});
+    QCoreApplication::sendEvent(view.viewport(), &enter);
+    EXPECT_FALSE(enter.isAccepted());
+    EXPECT_FALSE(testing::spinUntil([&] { return view.verticalScrollBar()->value() > 0; }, 200));
+}
+
 } // namespace
 } // namespace vela
