@@ -3,6 +3,7 @@
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/core/rendering/compositions/HYFilter.h"
 #include "app/core/rendering/templates/HYCompositionTemplate.h"
+#include "app/core/sources/HYSource.h"
 #include "app/window/sourcelist/panel/HYSourceRepositoryCellView.h"
 #include "app/window/sourcelist/panel/HYSourceRepositoryFilterCellView.h"
 #include "platform/ui/Button.h"
@@ -49,21 +50,29 @@ void HYSourceRepositoryFilterTableView::removeFilter(int index) {
 }
 
 void HYSourceRepositoryFilterTableView::contextMenuEvent(QContextMenuEvent* event) {
-    const int index = event->pos().y() / rowHeight;
-    if (index >= rows_.size()) return;
-    const auto handler = [self = QPointer(this), source = cell_.source()](std::function<void()> run) {
-        return [=](MenuItem&) { // the card may show another source by now
-            if (self && self->cell_.source() == source) run();
+    const auto filter = filterAt(event->pos().y() / rowHeight);
+    if (!filter) return;
+    const auto handler = [self = QPointer(this), filter](std::function<void(int)> run) {
+        return [=](MenuItem&) { // the card may show another source by now, and others change its filters
+            if (const int index = self ? self->indexOf(filter) : -1; index >= 0) run(index);
         };
     };
     Menu menu;
-    menu.addItem("Configure Filter…")->setHandler(handler([this, index] { configureFilter(index); }));
-    menu.addItem("Remove Filter")->setHandler(handler([this, index] { removeFilter(index); }));
+    menu.addItem("Configure Filter…")->setHandler(handler([this](int index) { configureFilter(index); }));
+    menu.addItem("Remove Filter")->setHandler(handler([this](int index) { removeFilter(index); }));
     menu.addSeparator();
-    menu.addItem("Copy Filter's API Endpoint")->setHandler(handler([this, index] {
+    menu.addItem("Copy Filter's API Endpoint")->setHandler(handler([this](int index) {
         if (const auto delegate = cell_.delegate.lock()) delegate->cellViewCopyFiltersAPIEndpoint(cell_, index);
     }));
     menu.exec(event->globalPos());
+}
+
+Ref<HYFilter> HYSourceRepositoryFilterTableView::filterAt(int index) const {
+    return cell_.source() ? cell_.source()->filters().value(index) : nullptr;
+}
+
+int HYSourceRepositoryFilterTableView::indexOf(const Ref<HYFilter>& filter) const {
+    return cell_.source() ? int(cell_.source()->filters().indexOf(filter)) : -1;
 }
 
 // ---- Reordering
@@ -77,10 +86,11 @@ void HYSourceRepositoryFilterTableView::mouseMoveEvent(QMouseEvent* event) {
     if (height() == rowHeight || !(event->buttons() & Qt::LeftButton)) return event->ignore();
     const int index = pressed_.y() / rowHeight;
     if ((event->position().toPoint() - pressed_).manhattanLength() < QApplication::startDragDistance()) return;
-    if (index >= rows_.size()) return;
+    dragged_ = index < rows_.size() ? filterAt(index) : nullptr;
+    if (dragged_.expired()) return;
     const QPointer self(this);
-    setAcceptDrops(true); // only its own: an index means nothing among the filters of another source
-    runDrag(this, {{{filterRowsType, index}}}, DragMove, rows_[index]->grab(), pressed_ - rows_[index]->pos());
+    setAcceptDrops(true); // only its own
+    runDrag(this, {{{filterRowsType, true}}}, DragMove, rows_[index]->grab(), pressed_ - rows_[index]->pos());
     if (self) setAcceptDrops(false);
 }
 
@@ -103,10 +113,10 @@ void HYSourceRepositoryFilterTableView::dragLeaveEvent(QDragLeaveEvent*) {
 }
 
 void HYSourceRepositoryFilterTableView::dropEvent(QDropEvent* event) {
-    const int from = dragValues(*event->mimeData(), filterRowsType).value(0).toInt();
+    const int from = indexOf(dragged_.lock());
     const int gap = qRound(event->position().y() / rowHeight);
     showGap(-1);
-    if (const auto delegate = cell_.source() ? cell_.delegate.lock() : nullptr)
+    if (const auto delegate = from >= 0 ? cell_.delegate.lock() : nullptr)
         delegate->cellViewMoveFilter(cell_, from, from < gap ? gap - 1 : gap);
     answerDrag(*event, DragMove);
 }

@@ -36,10 +36,13 @@ private:
     void configureFilter(int index);
     void removeFilter(int index);
     void showGap(int gap);
+    Ref<HYFilter> filterAt(int index) const;
+    int indexOf(const Ref<HYFilter>& filter) const; // -1 when it has gone
 
     HYSourceRepositoryCellView& cell_;
     QList<HYSourceRepositoryFilterCellView*> rows_;
     QPoint pressed_;
+    Weak<HYFilter> dragged_;
     int dropGap_ = -1; // above that row
 };
 

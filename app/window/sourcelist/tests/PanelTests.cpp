@@ -8,6 +8,7 @@
 #include "app/core/sources/repository/DocumentSources.h"
 #include "app/core/sources/templates/HYSourceTemplatesRepository.h"
 #include "app/window/sourcelist/adding/HYAddMediaLargeFiles.h"
+#include "app/window/sourcelist/panel/HYSourceRepositoryFilterTableView.h"
 #include "app/window/sourcelist/panel/SourceDrops.h"
 #include "platform/ui/Button.h"
 #include "platform/ui/FilePanels.h"
@@ -15,9 +16,11 @@
 #include "platform/ui/TextField.h"
 #include "platform/ui/tests/Answers.h"
 
+#include <QContextMenuEvent>
 #include <QListWidget>
 #include <QTest>
 #include <QTextBrowser>
+#include <QTimer>
 
 namespace vela::testing {
 namespace {
@@ -184,6 +187,24 @@ TEST_F(Panel, RowsGrowWithTheirFilters) {
     EXPECT_EQ(source->filters(), (QList{filters[0], filters[2]}));
     EXPECT_EQ(height(), 55 + 19);
     EXPECT_EQ(lastStep(), "Remove Filter");
+}
+
+TEST_F(Panel, AFiltersMenuKeepsToItsFilterWhileOthersChangeThem) {
+    const auto source = add("a");
+    for (int i = 0; i < 3; ++i) addMask(*source);
+    cellOf(source)->findChild<Button*>("expandFiltersButton")->click();
+    const auto filters = source->filters();
+    auto* table = cellOf(source)->findChild<HYSourceRepositoryFilterTableView*>();
+    QTimer::singleShot(0, [&] {
+        source->filterChain().removeFilterAtIndex(0);
+        QWidget* opened = QApplication::activePopupWidget();
+        if (const auto* menu = qobject_cast<Menu*>(opened)) menu->itemWithTitle("Remove Filter")->perform();
+        if (opened) opened->close();
+    });
+    const QPoint second(5, HYSourceRepositoryFilterTableView::rowHeight * 3 / 2);
+    QContextMenuEvent click(QContextMenuEvent::Mouse, second, table->mapToGlobal(second));
+    QApplication::sendEvent(table, &click);
+    EXPECT_EQ(source->filters(), QList{filters[2]});
 }
 
 // ---- Drops
