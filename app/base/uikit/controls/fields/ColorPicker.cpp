@@ -193,7 +193,7 @@ void ColorPicker::takeNumber() {
 
 void ColorPicker::showColor() {
     const QString opacity = color().alpha() < 255 ? color().name(QColor::HexArgb).mid(1, 2) : QString();
-    number_->setText((color().name() + opacity).toUpper());
+    number_->setObjectValue((color().name() + opacity).toUpper());
     update();
 }
 

@@ -1,6 +1,7 @@
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/base/uikit/controls/buttons/HYThemeShowStateButton.h"
 #include "app/base/uikit/controls/buttons/HYThemeSwitch.h"
+#include "app/base/uikit/controls/fields/ColorPicker.h"
 #include "app/base/uikit/controls/fields/HYClickableTextField.h"
 #include "app/base/uikit/controls/fields/HYDoubleClickableTextField.h"
 #include "app/base/uikit/controls/fields/HYObfuscatingTextField.h"
@@ -313,6 +314,19 @@ TEST(TextFields, CheckWhileTyping) {
         if (row.cursor < 0) continue;
         EXPECT_EQ(field.cursorPosition(), row.cursor) << row.pasted.toStdString();
     }
+}
+
+TEST(ColorPicker, LetsTheUserTypeWhileTheColorChangesElsewhere) {
+    ColorPicker picker;
+    auto* number = picker.findChild<TextField*>();
+    number->selectAll();
+    QTest::keyClicks(number, "#00F");
+    picker.setColor(Qt::red);
+    QTest::keyClicks(number, "F00");
+    QTest::keyClick(number, Qt::Key_Return);
+    EXPECT_EQ(picker.color().name(), "#00ff00");
+    picker.setColor(Qt::red);
+    EXPECT_EQ(number->text(), "#FF0000");
 }
 
 TEST(DoubleClickableTextField, IsALabelUntilItIsRenamed) {
