@@ -215,12 +215,17 @@ void HYAppDelegate::askBeforeSessionEnds(QSessionManager& session) {
     // The session wants its answer when this returns. The user goes on working, and may also end the program.
     QEventLoop answering;
     std::optional<bool> answer;
-    mayQuit([&, isAwaited = QPointer(&answering)](bool may) {
-        if (!isAwaited) return;
-        answer = may;
-        answering.quit();
+    // Asked from within the loop. Else this turn of the outer one would take in all that is edited until the answer,
+    // as one step of undo.
+    Queue::main().async([&answer, awaited = QPointer(&answering)] {
+        if (!awaited) return;
+        mayQuit([&answer, awaited](bool may) {
+            if (!awaited) return;
+            answer = may;
+            awaited->quit();
+        });
     });
-    if (!answer) answering.exec();
+    answering.exec();
     sessionMayEnd_ = answer.value_or(true);
     sessionMayEnd_ ? session.release() : session.cancel(); // a release would take the refusal back
 }
