@@ -6,6 +6,7 @@
 #include "app/base/uikit/controls/menus/HYMenu.h"
 #include "app/base/uikit/system/Reports.h"
 #include "libs/networking/WebAddresses.h"
+#include "platform/object/UndoManager.h"
 #include "platform/threads/MainThread.h"
 #include "platform/threads/MainTurn.h"
 #include "platform/ui/Actions.h"
@@ -93,6 +94,11 @@ void endTypingBeside(const QWidget* clicked) {
     for (const QWidget* outer = clicked; outer && outer != window; outer = outer->parentWidget())
         if (outer == field || outer->focusProxy() == field) return;
     field->clearFocus();
+}
+
+// As when a phone deletes the layer whose name is being typed.
+bool isTakenFromUser(const QWidget& left) {
+    return ChangesFromElsewhere::areOvertaking() && isTyping(keyHolderOf(&left));
 }
 
 // A click into another window closes an open menu, and counts there. The toolkit keeps it for the menu alone.
@@ -191,6 +197,8 @@ bool HYApplication::notify(QObject* receiver, QEvent* event) {
         const QEvent::Type type = event->type();
         if (type == QEvent::MouseButtonPress && receiver->isWidgetType())
             endTypingBeside(static_cast<QWidget*>(receiver));
+        if (type == QEvent::FocusOut && receiver->isWidgetType() && isTakenFromUser(*static_cast<QWidget*>(receiver)))
+            holdTyping();
         if (type == QEvent::MouseButtonPress && receiver == QApplication::activePopupWidget()) {
             const auto& click = static_cast<const QMouseEvent&>(*event);
             const bool isBeside = !static_cast<QWidget*>(receiver)->rect().contains(click.position().toPoint());

@@ -14,6 +14,7 @@
 #include "app/window/HYDocumentWindowController.h"
 #include "app/window/TabOrder.h"
 #include "app/window/editors/controls/HYPlayheadControl.h"
+#include "app/window/editors/controls/HYThemeSRRecorderControl.h"
 #include "app/window/editors/controls/HYXYControlView.h"
 #include "app/window/mixer/HYAudioControl.h"
 #include "app/window/mixer/HYAudioMixConfigurationManagerWindowController.h"
@@ -291,6 +292,20 @@ TEST_F(Keyboard, WhatWasMeantForAFieldIsNoHotKey) {
     EXPECT_TRUE(switchesOnlyLater([&] {
         show->layers->layersController->setSelectedObjects({victims[1]}); // by a phone
         endTurn();
+    }));
+
+    auto* recorder = window->findChild<HYThemeSRRecorderControl*>("layerTriggerHotKeyRecorder");
+    ASSERT_TRUE(recorder);
+    EXPECT_TRUE(switchesOnlyLater([&] {
+        recorder->beginRecording();
+        show->layers->layersController->setSelectedObjects({edited});
+        endTurn();
+    }));
+    EXPECT_TRUE(switchesOnlyLater([&] {
+        Actions::send("focusLayerStack:", {window});
+        Actions::send("editLayerName:", {window});
+        const ChangesFromElsewhere phone;
+        show->layers->removeLayers({int(show->layers->layers().indexOf(edited))});
     }));
 }
 

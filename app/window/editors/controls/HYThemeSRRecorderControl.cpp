@@ -3,6 +3,7 @@
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/base/uikit/controls/menus/HYMenu.h"
+#include "app/base/uikit/controls/menus/KeyRoute.h"
 #include "platform/ui/Binding.h"
 #include "platform/ui/ToolTips.h"
 
@@ -84,7 +85,9 @@ HYThemeSRRecorderControl::HYThemeSRRecorderControl(QWidget* parent) : QWidget(pa
 }
 
 HYThemeSRRecorderControl::~HYThemeSRRecorderControl() {
-    if (isRecording_) HYMenu::enableEventTriggers();
+    if (!isRecording_) return;
+    HYMenu::enableEventTriggers();
+    holdTyping();
 }
 
 void HYThemeSRRecorderControl::setKeyCombo(const NMHotkey& hotkey) {
@@ -105,6 +108,11 @@ void HYThemeSRRecorderControl::beginRecording() {
 }
 
 void HYThemeSRRecorderControl::endRecording() {
+    if (isRecording_) holdTyping();
+    finish();
+}
+
+void HYThemeSRRecorderControl::finish() {
     if (!std::exchange(isRecording_, false)) return;
     qApp->removeEventFilter(this);
     HYMenu::enableEventTriggers();
@@ -123,7 +131,7 @@ bool HYThemeSRRecorderControl::eventFilter(QObject* receiver, QEvent* event) {
         record(static_cast<QKeyEvent&>(*event));
         return true;
     case QEvent::MouseButtonPress:
-        if (receiver->isWidgetType() && receiver != this) endRecording();
+        if (receiver->isWidgetType() && receiver != this) finish();
         return false;
     default:
         return false;
@@ -138,7 +146,7 @@ void HYThemeSRRecorderControl::record(const QKeyEvent& event) {
                             key == Qt::Key_Super_L || key == Qt::Key_Super_R;
     if (isModifier || hotkey.isEmpty()) return;
     if (!(event.modifiers() & ~Qt::KeypadModifier)) {
-        if (key == Qt::Key_Escape) return endRecording();
+        if (key == Qt::Key_Escape) return finish();
         if (key == Qt::Key_Backspace || key == Qt::Key_Delete) return take({});
     }
     QString reason = reasonIfTaken && hotkey != hotkey_ ? reasonIfTaken(hotkey) : QString();
@@ -148,12 +156,10 @@ void HYThemeSRRecorderControl::record(const QKeyEvent& event) {
 }
 
 void HYThemeSRRecorderControl::take(const NMHotkey& hotkey) {
-    const QPointer<QWidget> self = this;
-    if (hotkey != hotkey_) {
-        setKeyCombo(hotkey);
-        Q_EMIT keyComboDidChange(hotkey);
-    }
-    if (self) endRecording();
+    finish(); // first, as whoever hears of the key may make the control anew
+    if (hotkey == hotkey_) return;
+    setKeyCombo(hotkey);
+    Q_EMIT keyComboDidChange(hotkey);
 }
 
 void HYThemeSRRecorderControl::showRefusal(const QString& text) {
@@ -170,7 +176,7 @@ bool HYThemeSRRecorderControl::event(QEvent* event) {
 
 void HYThemeSRRecorderControl::mousePressEvent(QMouseEvent* event) {
     if (event->button() != Qt::LeftButton) return event->ignore();
-    if (isRecording_) return endRecording();
+    if (isRecording_) return finish();
     if (!hotkey_.isEmpty() && buttonRect().contains(event->position())) return take({});
     beginRecording();
 }

@@ -28,6 +28,7 @@ public:
     const QString& refusal() const { return refusal_; }
 
     void beginRecording();
+    // For whoever else takes the control from the user, whose next key was meant for it and acts as none.
     void endRecording();
     bool isRecording() const { return isRecording_; }
 
@@ -50,6 +51,7 @@ protected:
     void keyPressEvent(QKeyEvent* event) override;
 
 private:
+    void finish();
     void record(const QKeyEvent& event);
     void take(const NMHotkey& hotkey);
     void showRefusal(const QString& text);

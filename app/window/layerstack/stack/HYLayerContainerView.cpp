@@ -80,8 +80,12 @@ void HYLayerContainerView::adjustToNewLayerSituation() {
         const auto known = before.extract(layer.get());
         rows_.push_back(known ? std::move(known.mapped()) : Row{make<HYLayerEntryViewController>(layer, this)});
     }
-    for (const auto& [layer, gone] : before)
-        if (gone.isShown) gone.entry->view()->hide(); // a drag may keep it
+    for (const auto& [layer, gone] : before) {
+        if (!gone.isShown) continue;
+        QWidget* view = gone.entry->view();
+        if (view->isAncestorOf(focusWidget())) setFocus(); // else the next control would get it
+        view->hide();                                      // a drag may keep it
+    }
     infoTextView_->setVisible(rows_.empty());
     adjustSubviewFramesAndHeight(isVisible());
     updateSelectionToSelectionChange();
