@@ -23,7 +23,7 @@ protected:
     const Ref<HYShowSettings> showSettings_;
 };
 
-// Edits the format, the schedule and the titles of a show.
+// Edits the format, the schedule and the titles of a show, as long as nothing runs that depends on them.
 class HYShowSettingsViewController : public ShowSettingsPane {
 public:
     using ShowSettingsPane::ShowSettingsPane;
@@ -34,6 +34,7 @@ public:
 
 protected:
     QWidget* loadView() override;
+    void viewDidLoad() override;
 
 private:
     void addFormat(Form& form);
@@ -41,6 +42,7 @@ private:
     Property<double>& propertyOf(Time time, HYShowSettings& settings) const;
 
     bool isValidating_ = false;
+    std::vector<Token> tokens_;
 };
 
 // The show's settings only to be read, as they were when the view was made.

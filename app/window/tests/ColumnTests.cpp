@@ -217,13 +217,17 @@ TEST_F(Columns, TheStatusHasTheTitleOrTheClock) {
     show = blank();
     show->showController->showMetadata->title = "Morning Show";
     EXPECT_EQ(find<QLabel>("showNameView")->text(), "Morning Show");
+    const auto editor = detailsViewController(show);
+    EXPECT_TRUE(editor->view()->isEnabled());
     find<Button>("startShowButtonClicked:")->click();
     EXPECT_TRUE(spinUntil([&] { return find<QLabel>("showTimerView")->text().startsWith("00:00:"); }));
+    EXPECT_FALSE(editor->view()->isEnabled()) << "it was open before";
     EXPECT_TRUE(find("showTimerView")->isVisible() && !find("showNameView")->isVisible());
     const auto status = detailsViewController(show);
     EXPECT_EQ(status->view()->findChild<QLabel*>("dimensions")->text(), "1280 x 720 (16:9)");
     choose("startOrStopShow:");
     EXPECT_TRUE(spinUntil([&] { return find("showNameView")->isVisible(); }));
+    EXPECT_TRUE(spinUntil([&] { return editor->view()->isEnabled(); }));
 }
 
 TEST_F(Columns, StopShowCallsOffACountdown) {
