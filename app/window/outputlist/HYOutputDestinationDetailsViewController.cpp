@@ -1,6 +1,7 @@
 #include "app/window/outputlist/HYOutputDestinationDetailsViewController.h"
 
 #include "app/base/uikit/controls/kit/Card.h"
+#include "app/base/uikit/controls/menus/KeyRoute.h"
 #include "app/core/outputs/HYOutputDestination.h"
 #include "app/window/outputlist/OutputStatusViewController.h"
 #include "platform/ui/Views.h"
@@ -24,6 +25,7 @@ void HYOutputDestinationDetailsViewController::presentDetails() {
         child = settings_;
     }
     if (children().contains(child) || !isViewLoaded()) return;
+    endTypingIn(*view()); // somebody else or the show has started it
     removeAllChildren();
     if (child) addChild(child, view());
 }

@@ -5,6 +5,7 @@
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/base/uikit/controls/kit/Form.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
+#include "app/base/uikit/controls/menus/KeyRoute.h"
 #include "app/base/uikit/values/HYShowStateProvider.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/show/HYShowController.h"
@@ -126,7 +127,9 @@ void HYShowSettingsViewController::viewDidLoad() {
         dispatch_async_to_main_if_needed([weak] {
             const auto self = weak.lock();
             const auto show = self ? self->document_.lock() : nullptr;
-            if (show) self->view()->setEnabled(!isBusy(*show));
+            if (!show) return;
+            if (isBusy(*show)) endTypingIn(*self->view());
+            self->view()->setEnabled(!isBusy(*show));
         });
     };
     tokens_.push_back(controller->showState.observe(this, [update](HYLiveState) { update(); }));

@@ -75,6 +75,13 @@ void endHoldOfTyping() {
     hasJustTyped = false;
 }
 
+void endTypingIn(const QWidget& view) {
+    QWidget* focused = QApplication::focusWidget();
+    if (!view.isAncestorOf(focused) || !isTyping(keyHolderOf(focused))) return;
+    holdTyping();
+    focused->clearFocus(); // else the next control would get it, maybe another field
+}
+
 void followTyping(QKeyCombination pressed, KeyHolder holder) {
     if (endsTyping(pressed, holder))
         hasJustTyped = true;

@@ -36,6 +36,9 @@ bool isTyping(KeyHolder holder);
 // holder `Missed`, until he pauses or clicks.
 void holdTyping();
 void endHoldOfTyping();
+// Before a view goes or is disabled by itself: the user may be in the middle of a word there. It counts as far as it
+// is typed, and the rest of it is held.
+void endTypingIn(const QWidget& view);
 
 // To be told of each key, with who had the keyboard: a finished text leaves the holder `Resumed` until the user moves
 // in there or clicks.

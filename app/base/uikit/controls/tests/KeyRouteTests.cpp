@@ -1,6 +1,8 @@
 #include "app/base/uikit/controls/menus/KeyRoute.h"
 
 #include <QKeySequence>
+#include <QLineEdit>
+#include <QTest>
 #include <gtest/gtest.h>
 
 namespace vela {
@@ -62,6 +64,23 @@ TEST(KeyRoute, StaysInWindowsThatBelongToNoShow) {
             EXPECT_EQ(routeOfKey(QKeySequence(key)[0], false, holder, KeyWindow::Other), elsewhere) << key;
         }
     EXPECT_EQ(routeOfKey(Qt::Key_Control, false, KeyHolder::Nothing, KeyWindow::OfShow), Holder) << "begins a command";
+}
+
+TEST(KeyRoute, WhatIsTypedForAViewThatGoesIsHeld) {
+    QWidget window;
+    auto *pane = new QWidget(&window), *other = new QWidget(&window);
+    auto* field = new QLineEdit(pane);
+    new QLineEdit(other);
+    window.show();
+    window.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    field->setFocus();
+    endTypingIn(*other);
+    EXPECT_TRUE(field->hasFocus());
+    endTypingIn(*pane);
+    EXPECT_FALSE(window.focusWidget());
+    EXPECT_TRUE(keyHolderOf(nullptr) == KeyHolder::Missed);
+    endHoldOfTyping();
 }
 
 TEST(KeyRoute, ReturnAndEscapeEndTyping) {
