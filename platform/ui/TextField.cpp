@@ -157,6 +157,18 @@ void TextField::commit() {
     if (!isRefused) Q_EMIT valueCommitted();
 }
 
+void TextField::commitSoFar() {
+    const QString typed = text();
+    if (formatter_ && !formatter_->valueForString(typed)) return; // no number yet
+    const int cursor = cursorPosition();
+    const QPointer<TextField> self = this;
+    commit();
+    if (!self || text() == typed || isReadOnly()) return;
+    selectAll();
+    insert(typed); // as if by the user, who has still to finish it
+    setCursorPosition(cursor);
+}
+
 void TextField::setLooksLikeLabel(bool looks) {
     setReadOnly(looks);
     setFrame(!looks);

@@ -292,7 +292,7 @@ void ShowCommands::finalizeUserInput() {
     if (!view || Actions::target("startShow:", view) != this) return;
     const ChangesByHand own; // whoever starts the show
     // The user may be in the middle of a word: the field stays, and no letter of it becomes a hot key.
-    if (auto* field = qobject_cast<TextField*>(view.data())) return field->commit();
+    if (auto* field = qobject_cast<TextField*>(view.data())) return field->commitSoFar();
     if (!view->testAttribute(Qt::WA_InputMethodEnabled)) return; // no text, such as a hot key that is being recorded
     view->clearFocus();
     if (view && view->isVisible()) view->setFocus();

@@ -477,6 +477,15 @@ TEST(NumberField, KeepsTheValueBehindTheText) {
     QTest::keyClick(&field, Qt::Key_Return);
     EXPECT_EQ(mix->gain(), 6);
     EXPECT_EQ(reasons.last(), "");
+    field.selectAll();
+    QTest::keyClicks(&field, "-");
+    field.commitSoFar(); // as when the show starts
+    QTest::keyClicks(&field, "1.");
+    field.commitSoFar();
+    EXPECT_EQ(mix->gain(), -1);
+    QTest::keyClicks(&field, "5");
+    QTest::keyClick(&field, Qt::Key_Return);
+    EXPECT_EQ(mix->gain(), -1.5);
     for (const char* text : {"2.5", "2,5", "2,5 dB"}) EXPECT_EQ(formatter->valueForString(text), QVariant(2.5)) << text;
     EXPECT_EQ(NumberFormatter("#,##0.###").stringForValue(29.97002997), "29.97");
     EXPECT_EQ(NumberFormatter("#,##0.###").stringForValue(12000), QLocale().toString(12000));
