@@ -169,6 +169,13 @@ void TextField::commitSoFar() {
     setCursorPosition(cursor);
 }
 
+void TextField::forgetNumber() {
+    if (!formatter_ || !std::exchange(isEdited_, false)) return;
+    qApp->removeEventFilter(this);
+    value_ = valueBeforeEditing_;
+    showValue();
+}
+
 void TextField::setLooksLikeLabel(bool looks) {
     setReadOnly(looks);
     setFrame(!looks);
@@ -181,12 +188,7 @@ void TextField::setLooksLikeLabel(bool looks) {
 bool TextField::event(QEvent* event) {
     if (event->type() == QEvent::KeyPress) {
         const auto command = commandOf(*static_cast<QKeyEvent*>(event));
-        // A number that was not finished never counts.
-        if (command == Command::Escape && formatter_ && std::exchange(isEdited_, false)) {
-            qApp->removeEventFilter(this);
-            value_ = valueBeforeEditing_;
-            showValue();
-        }
+        if (command == Command::Escape) forgetNumber();
         if (command && onCommand && onCommand(*command)) return true;
     }
     return QLineEdit::event(event);

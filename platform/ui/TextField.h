@@ -32,6 +32,8 @@ public:
     void commit();
     // Hands on what is typed so far, and the user goes on: "1." counts as 1, and may become 1.5.
     void commitSoFar();
+    // A number that was not finished never counts.
+    void forgetNumber();
 
 Q_SIGNALS:
     // The user has entered another value: at each keystroke, and at the end. Both spare a text that is refused.

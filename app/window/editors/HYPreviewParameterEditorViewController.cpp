@@ -17,7 +17,6 @@
 #include "platform/ui/Button.h"
 #include "platform/ui/PopUpButton.h"
 
-#include <QApplication>
 #include <QVBoxLayout>
 #include <QVariantAnimation>
 
@@ -208,10 +207,8 @@ void HYPreviewParameterEditorViewController::selectedSettingDidChange() {
         controls->hotKey->endRecording();
         controls->row->setError({});
     }
-    // What is half typed still belongs to the variant before.
-    if (QWidget* typing = view()->window()->focusWidget(); typing && parameterScrollView_->isAncestorOf(typing)) {
-        const bool isCommand = QApplication::keyboardModifiers() & Qt::ControlModifier; // else it was remote control
-        if (!isCommand) holdTyping();
+    if (parameterScrollView_->isAncestorOf(view()->window()->focusWidget())) {
+        endTypingIn(*parameterScrollView_); // what is half typed still belongs to the variant before
         if (Responder* window = Actions::target("focusLayerStack:", view())) window->perform("focusLayerStack:", {});
     }
     setting_ = setting;

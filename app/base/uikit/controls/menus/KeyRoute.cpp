@@ -1,5 +1,7 @@
 #include "app/base/uikit/controls/menus/KeyRoute.h"
 
+#include "platform/ui/TextField.h"
+
 #include <QAbstractItemView>
 #include <QAbstractSpinBox>
 #include <QApplication>
@@ -78,7 +80,11 @@ void endHoldOfTyping() {
 void endTypingIn(const QWidget& view) {
     QWidget* focused = QApplication::focusWidget();
     if (!view.isAncestorOf(focused) || !isTyping(keyHolderOf(focused))) return;
-    holdTyping();
+    const bool isByOwnCommand = QApplication::keyboardModifiers() & Qt::ControlModifier;
+    if (!isByOwnCommand) {
+        holdTyping();
+        if (auto* field = qobject_cast<TextField*>(focused)) field->forgetNumber();
+    }
     focused->clearFocus(); // else the next control would get it, maybe another field
 }
 

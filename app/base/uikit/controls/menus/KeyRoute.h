@@ -36,8 +36,8 @@ bool isTyping(KeyHolder holder);
 // holder `Missed`, until he pauses or clicks.
 void holdTyping();
 void endHoldOfTyping();
-// Before a view goes or is disabled by itself: the user may be in the middle of a word there. It counts as far as it
-// is typed, and the rest of it is held.
+// Before a view goes or is disabled: the user may be in the middle of a word there. It counts as far as it is typed,
+// though half a number doesn't, and the rest is held. Whoever has just given a command has finished what he typed.
 void endTypingIn(const QWidget& view);
 
 // To be told of each key, with who had the keyboard: a finished text leaves the holder `Resumed` until the user moves

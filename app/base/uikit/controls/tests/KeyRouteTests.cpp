@@ -1,4 +1,5 @@
 #include "app/base/uikit/controls/menus/KeyRoute.h"
+#include "platform/ui/TextField.h"
 
 #include <QKeySequence>
 #include <QLineEdit>
@@ -69,18 +70,29 @@ TEST(KeyRoute, StaysInWindowsThatBelongToNoShow) {
 TEST(KeyRoute, WhatIsTypedForAViewThatGoesIsHeld) {
     QWidget window;
     auto *pane = new QWidget(&window), *other = new QWidget(&window);
-    auto* field = new QLineEdit(pane);
+    auto* field = new TextField(pane);
+    field->setFormatter(std::make_shared<NumberFormatter>());
+    field->setObjectValue(1920);
     new QLineEdit(other);
     window.show();
     window.activateWindow();
     ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
     field->setFocus();
+    QTest::keyClick(field, Qt::Key_5);
     endTypingIn(*other);
     EXPECT_TRUE(field->hasFocus());
     endTypingIn(*pane);
     EXPECT_FALSE(window.focusWidget());
+    EXPECT_EQ(field->objectValue(), 1920) << "half a number is none";
     EXPECT_TRUE(keyHolderOf(nullptr) == KeyHolder::Missed);
     endHoldOfTyping();
+
+    field->setFocus();
+    QTest::keyPress(window.windowHandle(), Qt::Key_Control, Qt::ControlModifier);
+    endTypingIn(*pane);
+    EXPECT_FALSE(window.focusWidget());
+    EXPECT_TRUE(keyHolderOf(nullptr) == KeyHolder::Nothing) << "after the user's own command";
+    QTest::keyRelease(window.windowHandle(), Qt::Key_Control);
 }
 
 TEST(KeyRoute, ReturnAndEscapeEndTyping) {
