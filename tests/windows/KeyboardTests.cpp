@@ -296,6 +296,11 @@ TEST_F(Keyboard, WhatWasMeantForAFieldIsNoHotKey) {
 
     auto* recorder = window->findChild<HYThemeSRRecorderControl*>("layerTriggerHotKeyRecorder");
     ASSERT_TRUE(recorder);
+    Actions::send("focusLayerStack:", {window});
+    const QWidget* layers = window->focusWidget();
+    recorder->beginRecording();
+    click(layers, {2, 2});
+    EXPECT_TRUE(switchesLayer()) << "who has clicked elsewhere records nothing any more";
     EXPECT_TRUE(switchesOnlyLater([&] {
         recorder->beginRecording();
         show->layers->layersController->setSelectedObjects({edited});

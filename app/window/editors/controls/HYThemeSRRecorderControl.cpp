@@ -169,7 +169,11 @@ void HYThemeSRRecorderControl::showRefusal(const QString& text) {
 
 bool HYThemeSRRecorderControl::event(QEvent* event) {
     const QEvent::Type type = event->type();
-    if (type == QEvent::FocusOut || type == QEvent::Hide || type == QEvent::EnabledChange) endRecording();
+    const auto* left = type == QEvent::FocusOut ? static_cast<QFocusEvent*>(event) : nullptr;
+    if (left && (left->reason() == Qt::MouseFocusReason || left->reason() == Qt::ActiveWindowFocusReason))
+        finish(); // the user is elsewhere, and means his next key for that
+    else if (left || type == QEvent::Hide || type == QEvent::EnabledChange)
+        endRecording();
     if (type == QEvent::WindowActivate || type == QEvent::WindowDeactivate) update();
     return QWidget::event(event);
 }
