@@ -144,6 +144,7 @@ void OutlineView::placeViews() {
 void OutlineView::recycle(QPointer<QWidget>& view) {
     QPointer<QWidget> gone = std::exchange(view, nullptr);
     if (!gone) return;
+    if (gone->isAncestorOf(window()->focusWidget())) setFocus(); // else the next control would get it, maybe a field
     gone->hide();
     const QString kind = gone->property("velaKind").toString();
     if (kind.isEmpty() || spares_.count(kind) >= spareViews)

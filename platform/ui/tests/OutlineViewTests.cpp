@@ -3,6 +3,7 @@
 #include "platform/ui/OutlineView.h"
 
 #include <QLabel>
+#include <QLineEdit>
 #include <QScrollBar>
 #include <QTest>
 #include <gtest/gtest.h>
@@ -174,6 +175,22 @@ TEST(OutlineView, ScrollsWhileSomethingIsHeldAtItsEdge) {
     EXPECT_TRUE(testing::spinUntil([&] { return bar->value() == bar->maximum(); }));
     hold(5);
     EXPECT_TRUE(testing::spinUntil([&] { return bar->value() == 0; }));
+}
+
+TEST(OutlineView, HasTheKeyboardAfterARowThatHadIt) {
+    Source source;
+    for (const char* name : {"a", "b"}) source.add(name);
+    QWidget window;
+    new QLineEdit(&window);
+    auto* view = new OutlineView(&window);
+    view->resize(300, 240);
+    view->setSource(&source);
+    window.show();
+    ASSERT_TRUE(view->viewAt(1));
+    view->viewAt(1)->setFocus();
+    source.top.removeLast();
+    view->updateChildren();
+    EXPECT_EQ(window.focusWidget(), view);
 }
 
 TEST(OutlineView, KeepsItsPlaceWhenSomethingOfNoUseComesOverItsEdge) {

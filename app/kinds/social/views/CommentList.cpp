@@ -138,7 +138,8 @@ void CommentList::layOutRows() {
         cells_.insert(comment.get(), cell);
     }
     for (auto* cell : std::as_const(outOfSight)) {
-        if (cell->isAncestorOf(focusWidget())) setFocus(); // else another comment's Live button would get the keys
+        // Else another comment's Live button would get the keys.
+        if (cell->isAncestorOf(window()->focusWidget())) setFocus();
         cell->hide();
         cell->deleteLater();
     }

@@ -83,8 +83,8 @@ void HYLayerContainerView::adjustToNewLayerSituation() {
     for (const auto& [layer, gone] : before) {
         if (!gone.isShown) continue;
         QWidget* view = gone.entry->view();
-        if (view->isAncestorOf(focusWidget())) setFocus(); // else the next control would get it
-        view->hide();                                      // a drag may keep it
+        if (view->isAncestorOf(window()->focusWidget())) setFocus(); // else the next control would get it
+        view->hide();                                                // a drag may keep it
     }
     infoTextView_->setVisible(rows_.empty());
     adjustSubviewFramesAndHeight(isVisible());
@@ -143,7 +143,7 @@ void HYLayerContainerView::placeViews() {
         row.isShown = isInSight;
         QWidget* view = row.entry->view();
         if (view->parentWidget() != viewport()) view->setParent(viewport());
-        if (!isInSight && view->isAncestorOf(focusWidget())) setFocus();
+        if (!isInSight && view->isAncestorOf(window()->focusWidget())) setFocus();
         view->setGeometry(frame);
         view->setVisible(isInSight);
     }

@@ -396,6 +396,17 @@ TEST_F(LayerColumn, ACopiedLayerHoldsNoSecrets) {
     EXPECT_EQ(layer->editSetting()->valueForInputKey(secrets[0]), "s3cret");
 }
 
+TEST_F(LayerColumn, ARowThatGoesTakesTheKeyboardFromNobody) {
+    addLayer();
+    const Layer gone = addLayer();
+    row(gone)->layerLiveButton->setFocus();
+    TextField elsewhere(column->view());
+    elsewhere.show();
+    elsewhere.setFocus();
+    stack.removeLayers({int(stack.layers().indexOf(gone))});
+    EXPECT_TRUE(elsewhere.hasFocus());
+}
+
 TEST_F(LayerColumn, ATypedNameGoesToTheVariantForWhichItWasBegun) {
     const Layer layer = addLayer(2);
     const auto variants = layer->settings();
