@@ -162,9 +162,8 @@ int Controller::heightOf(const Ref<Object>&) {
 }
 
 QList<DragItem> Controller::dragItemsFor(const QList<Ref<Object>>& items) {
-    QVariantList rows;
-    for (const auto& item : items) rows.append(playlistTableView_->rowOf(item));
-    return {{{HYPlaylistItemDragType, QVariantMap{{"PlaylistIdentifier", playlist()->identifier()}, {"Items", rows}}}}};
+    dragged_ = QList<Weak<Object>>(items.begin(), items.end());
+    return {{{HYPlaylistItemDragType, playlist()->identifier()}}};
 }
 
 DragOperation Controller::validateDrop(const DragInfo& info, DropPlace& place) {
@@ -185,8 +184,8 @@ bool Controller::acceptDrop(const DragInfo& info, const DropPlace& proposed) {
         return true;
     }
     PlaylistItems items;
-    for (const QVariant& row : dragValues(*info.data, HYPlaylistItemDragType).value(0).toMap().value("Items").toList())
-        if (const auto item = playlist()->playlist().value(row.toInt())) items.append(item);
+    for (const auto& dragged : dragged_)
+        if (const auto item = std::static_pointer_cast<HYPlaylistItem>(dragged.lock())) items.append(item);
     playlist()->movePlaylistItems(items, place.index);
     return !items.isEmpty();
 }

@@ -12,7 +12,7 @@ class Form;
 class HYPlaylistSource;
 class PopUpButton;
 
-// Holds {"PlaylistIdentifier": that of the source, "Items": the numbers of the rows}.
+// Holds the identifier of the playlist.
 inline const QString HYPlaylistItemDragType = QStringLiteral("HYPlaylistItemDragType");
 
 // The settings of a playlist: the table of its items, which takes files and is ordered by dragging, and its modes.
@@ -41,6 +41,7 @@ private:
     void addFiles();
 
     OutlineView* playlistTableView_ = nullptr;
+    QList<Weak<Object>> dragged_; // others may change the list meanwhile
     Button* removeButton_ = nullptr;
     QLabel* metadataLabel_ = nullptr;
     PopUpButton* fileReferenceModeView_ = nullptr;

@@ -54,6 +54,13 @@ TEST_F(PlaylistSettings, TakesItsOwnRowsAndMediaFiles) {
     EXPECT_EQ(titles(), "cfdabe");
 }
 
+TEST_F(PlaylistSettings, MovesWhatIsDraggedThoughTheListHasChangedMeanwhile) {
+    const auto dragged = pane->dragItemsFor({table()->itemAt(1)});
+    source->removeItemsAtIndexes({0}); // by a phone
+    EXPECT_EQ(drop(dragged, {nullptr, 4}, table()), DragMove);
+    EXPECT_EQ(titles(), "cdeb");
+}
+
 TEST_F(PlaylistSettings, ButtonsActOnTheirRowOrTheSelection) {
     ASSERT_TRUE(spinUntil([&] { return table()->viewAt(2); }));
     table()->viewAt(2)->findChild<Button*>("activatePlaylistItem:")->click();
