@@ -60,9 +60,8 @@ void handlePictureRequest(const RemoteExchange& exchange) {
         return exchange.sendError(apiError(
             400, "Format parameter not understood. Available formats: png (default), jpg, jpeg, mpng, mjpeg, mjpg."));
     const PictureFormat format{name.endsWith("png"), desiredSize(request)};
-    const VideoFrameRef frame = (*latestFrame)().value_or(nullptr);
     const Error noPicture = apiError(404, "There is no picture.");
-    if (!frame) return exchange.sendError(noPicture);
+    if (!(*latestFrame)().value_or(nullptr)) return exchange.sendError(noPicture);
 
     if (name.startsWith('m')) {
         const double rate = std::min(positiveParameter(request, "fps"), 120.0); // no show has more
@@ -71,9 +70,14 @@ void handlePictureRequest(const RemoteExchange& exchange) {
             exchange.sendError(apiError(503, "There are too many picture streams."));
         return;
     }
-    const QByteArray picture = format.encode(*frame);
-    picture.isEmpty() ? exchange.sendError(noPicture)
-                      : exchange.send({200, {{"Content-Type", format.type()}}, picture});
+    // One by one, and behind all that is live. The handlers are for those who press something.
+    static const auto& encoding = *new Queue(QStringLiteral("Pictures"), Queue::Serial, Queue::Quality::Utility);
+    encoding.async([exchange, latest = *latestFrame, format, noPicture] {
+        const VideoFrameRef frame = latest().value_or(nullptr);
+        const QByteArray picture = frame ? format.encode(*frame) : QByteArray();
+        picture.isEmpty() ? exchange.sendError(noPicture)
+                          : exchange.send({200, {{"Content-Type", format.type()}}, picture});
+    });
 }
 
 const bool added = addRemoteRoute({"/api/v1/documents/*/picture", {"GET"}, handlePictureRequest}) &&
