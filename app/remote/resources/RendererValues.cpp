@@ -128,6 +128,8 @@ QStringList inputValueKeyPaths(const HYProtocolRenderer& renderer) {
         if (const InputRole role = renderer.ports().role(key);
             role != InputRole::Source && role != InputRole::Fed && role != InputRole::Signal)
             keyPaths.append("patchProxyUI." + key);
+    for (const QString& key : renderer.outputKeys())
+        if (key.startsWith(HYCompositionParameterPrefixHideInput)) keyPaths.append("patchProxyUI." + key);
     return keyPaths;
 }
 

@@ -20,7 +20,7 @@ QVariantMap apiRepresentationOfOutputValues(const HYProtocolRenderer& renderer);
 Result<QVariantMap> usableInputValues(const HYProtocolRenderer& renderer, const QVariant& sent,
                                       const Ref<HYDocument>& document);
 
-// The key paths below the renderer that lead to its "input-values".
+// The key paths below the renderer that lead to its "input-values", and to what it hides of them.
 QStringList inputValueKeyPaths(const HYProtocolRenderer& renderer);
 
 } // namespace vela

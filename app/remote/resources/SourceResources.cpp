@@ -254,6 +254,8 @@ std::vector<Token> observeSource(const ApiObject& object, const Block& changed) 
                          "hasAudio",      "isAvailableForUse", "hideFromSourceRepository",
                          "troubles.shown"};
     keyPaths += source->undoablePropertiesAndActionNames().keys();
+    for (const Field& field : *SourceKind::of(*source).fields)
+        if (!field.apiKey.isEmpty()) keyPaths.append(field.key);
     for (const char* key : {"isPaused", "fileReference"})
         if (source->hasKey(key)) keyPaths.append(key);
     if (const auto composition = source->composition())

@@ -1,6 +1,7 @@
 // What scripts and panels rely on through an evening.
 #include "RemoteTest.h"
 #include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/sources/SourceKind.h"
 
 #include <future>
 
@@ -18,6 +19,17 @@ struct SlowFrame : NMVideoFrame {
     const std::shared_future<void> drawn;
 };
 
+// Comes and goes by itself.
+class Guest : public HYSource {
+public:
+    using HYSource::HYSource;
+    Property<bool> isThere{this, "isThere"};
+    static inline const Fields fields{{.key = "isThere", .apiKey = "connected", .isReadOnly = true}};
+    HYSourceCategory category() const override { return HYSourceCategory::VelaDials; }
+    HYVideoSourceType type() const override { return HYVideoSourceType::Live; }
+};
+const bool added = addSourceKind<Guest>("Guest", "test.guest");
+
 TEST_F(Scripts, APressDoesNotWaitForPictures) {
     const auto source = addPicture(show, "Wall", {16, 9}, Qt::red);
     ASSERT_TRUE(eventually([&] { return source->videoFrame() != nullptr; }));
@@ -32,6 +44,33 @@ TEST_F(Scripts, APressDoesNotWaitForPictures) {
     EXPECT_TRUE(spinUntil([&] { return isPressed; }, 30000));
     drawn.set_value();
     EXPECT_TRUE(eventually([&] { return pictures == 8 && isPressed; }));
+}
+
+TEST_F(Scripts, HearWhoComesByHimself) {
+    const auto guest = make<Guest>(show);
+    show->sourceRepository->insertSource(guest);
+    const Listener listener;
+    guest->isThere = true;
+    EXPECT_TRUE(listener.hears(apiEndpointForSource(show->identifier(), guest->identifier()),
+                               "data/attributes/connected", true));
+}
+
+TEST_F(Scripts, HearWhichInputsHaveNoUseNow) {
+    const QString V = get(postLayer("lowerthirds") + "/variants")["data/0/links/self"].toString();
+    const auto setTransition = [&](int type) {
+        ask("PATCH", V, QString(R"({"input-values": {"hyIn_TransitionType": %1}})").arg(type));
+    };
+    const auto hidesAny = [](const QByteArray& resource) { return resource.contains(R"("hidden":true)"); };
+    for (const bool isCut : {true, false}) { // which has no duration
+        setTransition(isCut ? 0 : 1);
+        ASSERT_TRUE(eventually([&] { return hidesAny(get(V).body) == isCut; }));
+    }
+    const Listener listener;
+    setTransition(0);
+    EXPECT_TRUE(eventually([&] {
+        const QVariantList told = listener.about(V);
+        return !told.isEmpty() && hidesAny(QByteArray::fromStdString(jsonText(told.last())));
+    }));
 }
 
 } // namespace
