@@ -46,6 +46,16 @@ TEST_F(Scripts, APressDoesNotWaitForPictures) {
     EXPECT_TRUE(eventually([&] { return pictures == 8 && isPressed; }));
 }
 
+TEST_F(Scripts, GetNoSoundWhenTheyWantNone) {
+    const Reply test = ask("POST", D + "/sources", R"({"source-type": "com.nemba.velaCast.sources.testvideoaudio"})");
+    const QString source = test["data/id"].toString(), L = postLayer("videoswitcher");
+    const QString V = get(L + "/variants")["data/0/links/self"].toString();
+    const QString values = R"({"input-values": {"hyIn_Sound_TypeAudio": "", "hyIn_VideoSourceAImage": "%1"}})";
+    const QVariant set = ask("PATCH", V, values.arg(source))["data/attributes/input-values"];
+    EXPECT_EQ(at(set, "hyIn_VideoSourceAImage"), source);
+    EXPECT_NE(at(set, "hyIn_Sound_TypeAudio"), source);
+}
+
 TEST_F(Scripts, HearWhoComesByHimself) {
     const auto guest = make<Guest>(show);
     show->sourceRepository->insertSource(guest);

@@ -5,7 +5,9 @@
 #include "app/core/rendering/templates/CompositionReach.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/base/InputRecords.h"
+#include "app/core/sources/kinds/HYNoneVideoSource.h"
 #include "app/core/sources/kinds/RemoteFilePath.h"
+#include "platform/data/Values.h"
 
 #include <QRegularExpression>
 
@@ -37,6 +39,10 @@ void applySentInputValues(HYProtocolRenderer& renderer, QVariantMap values, cons
                           key);
     }
     for (const Reach& picture : picturesNamedIn(renderer.compositionTemplate(), values)) picture.wasEntered(show);
+    // Who wants no sound doesn't want that of the first picture either.
+    for (const QString& key : renderer.ports().audioInputKeys)
+        if (const auto sent = stringValue(values.value(key)); sent && sent->isEmpty())
+            values[key] = HYNoneSourceIdentifier;
     renderer.applyInputValues(values, addressedSourcesOf(show));
 }
 
