@@ -5,11 +5,19 @@
 
 namespace vela {
 
+namespace {
+
+constexpr double farFromMoment = 0.08; // s
+
+} // namespace
+
 std::optional<MediaTime> FrameGrid::place(double seconds, const MediaTime& duration, double tolerance) {
     const double framesLate = (seconds - end_.seconds()) / duration.seconds();
-    if (framesLate <= -tolerance) return std::nullopt;
     MediaTime time = end_;
-    if (framesLate >= tolerance) time = time + duration * int32_t(std::min(std::round(framesLate), 1e9));
+    if (std::abs(framesLate) >= std::min(tolerance, farFromMoment / duration.seconds()))
+        time = time + duration * int32_t(std::clamp(std::round(framesLate), -1e9, 1e9));
+    if (time <= last_) return std::nullopt;
+    last_ = time;
     end_ = time + duration;
     return time;
 }

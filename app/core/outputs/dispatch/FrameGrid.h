@@ -11,13 +11,14 @@ namespace vela {
 class FrameGrid {
 public:
     // For a frame that belongs `seconds` after the beginning. It follows the one before without a gap as long as that
-    // is less than `tolerance` frames off; when it is later, slots stay empty, and when it is earlier it gets none.
+    // is less than `tolerance` frames off, and less than anybody sees beside the sound. When it is later, slots stay
+    // empty; when it is earlier, the one before was shorter than it told. One that belongs to its slot, too, gets none.
     std::optional<MediaTime> place(double seconds, const MediaTime& duration, double tolerance);
     // Of the last frame.
     MediaTime end() const { return end_; }
 
 private:
-    MediaTime end_ = MediaTime::zero();
+    MediaTime last_ = MediaTime::negativeInfinity(), end_ = MediaTime::zero();
 };
 
 } // namespace vela

@@ -199,6 +199,22 @@ TEST_F(Outputs, PicturesAreTimedFromZeroAndMakeTheRateThatIsAskedFor) {
     }
 }
 
+// Frames of a screen tell the time since the one before: while something moves, while somebody types, and so on.
+TEST(FrameGrid, StaysWithFramesThatComeSlowerAndFaster) {
+    FrameGrid grid;
+    double moment = 0;
+    for (const auto& [milliseconds, count] : {std::pair(20, 10), {200, 5}, {20, 10}, {150, 5}, {20, 10}}) {
+        int lost = 0;
+        for (int i = 0; i < count; ++i) {
+            moment += milliseconds / 1000.;
+            const auto time = grid.place(moment, {milliseconds, 1000}, 2);
+            lost += !time;
+            EXPECT_NEAR(time.value_or(MediaTime::zero()).seconds(), time ? moment : 0, 0.081) << milliseconds;
+        }
+        EXPECT_LE(lost, 1) << milliseconds;
+    }
+}
+
 TEST_F(Outputs, ASlowWriterLosesPicturesButNoSound) {
     const auto writer = make<KeepingWriter>();
     auto format = std::make_shared<FormatDescription>();
