@@ -199,11 +199,12 @@ void HYOutputDispatcher::take(const RenderedFrameRef& frame, uint64_t arrival, b
     if (!time) return;
     if (frameRateOption_ == 0) return write(prepared(frame->pixelBuffer), *time, duration);
 
-    // Each slot of the enforced rate shows the frame in which it begins.
+    // Each slot of the enforced rate shows the frame in which it begins. How long one of a source stays is known only
+    // when the next one comes.
     constexpr double rounding = 1e-4;
     repeatUntil(time->seconds() - rounding);
     latest_ = prepared(frame->pixelBuffer);
-    repeatUntil((*time + duration).seconds() - rounding);
+    repeatUntil((*time + (isOfProgram ? duration : std::min(duration, frameDuration_))).seconds() - rounding);
 }
 
 void HYOutputDispatcher::repeatUntil(double seconds) {

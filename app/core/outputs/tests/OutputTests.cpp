@@ -215,6 +215,20 @@ TEST(FrameGrid, StaysWithFramesThatComeSlowerAndFaster) {
     }
 }
 
+TEST_F(Outputs, AnEnforcedRateShowsWhatComesRightAfterAPause) {
+    program->updateProviderType(HYVideoProviderKind::VideoSource);
+    const auto writer = make<KeepingWriter>();
+    const auto dispatcher = run(writer, 50);
+    give(*dispatcher, 0, 0, {1, 5});
+    for (int slot = 1; slot < 4; ++slot) {
+        spinUntil([] { return false; }, 40);
+        give(*dispatcher, 0, slot, {1, 25});
+    }
+    stop(dispatcher);
+    ASSERT_FALSE(writer->pictures().empty());
+    EXPECT_EQ(writer->pictures().back()->image->width(), 4);
+}
+
 TEST_F(Outputs, ASlowWriterLosesPicturesButNoSound) {
     const auto writer = make<KeepingWriter>();
     auto format = std::make_shared<FormatDescription>();
