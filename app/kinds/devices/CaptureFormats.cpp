@@ -1,5 +1,6 @@
 #include "app/kinds/devices/CaptureFormats.h"
 
+#include "app/base/files/HYMovieUtilities.h"
 #include "libs/foundation/Strings.h"
 #include "platform/capture/CameraFormat.h"
 #include "platform/data/Values.h"
@@ -32,6 +33,14 @@ FormatDescription formatDescription(const CameraFormat& format) {
     description.dimensions = format.dimensions;
     description.extensions.insert("FieldCount", format.fieldCount);
     return description;
+}
+
+int bestFormatForShow(QSize show, const std::vector<FormatDescription>& formats) {
+    const int match = HYMovieUtilities::bestVideoFormatMatchForVideoSize(show, formats);
+    if (show.width() > show.height() || match < 0 || match >= int(formats.size())) return match;
+    const QSize best = formats[match].dimensions;
+    if (best.width() <= best.height()) return match;
+    return HYMovieUtilities::bestVideoFormatMatchForVideoSize(QSize(show.width() * 16 / 9, show.width()), formats);
 }
 
 std::optional<NMMPixelAspectRatio> NMMPixelAspectRatioFromDictionary(const QVariant& dictionary) {

@@ -1,6 +1,5 @@
 #include "app/kinds/devices/cameras/NMMAVCaptureDevice.h"
 
-#include "app/base/files/HYMovieUtilities.h"
 #include "app/kinds/devices/cameras/SoundCaptureDevice.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/data/Values.h"
@@ -20,7 +19,7 @@ std::optional<CameraFormat> formatForShow(const QList<CameraFormat>& formats, QS
     constexpr double fluent = 29;
     std::vector<FormatDescription> descriptions;
     for (const CameraFormat& format : formats) descriptions.push_back(formatDescription(format));
-    const int index = HYMovieUtilities::bestVideoFormatMatchForVideoSize(size, descriptions);
+    const int index = bestFormatForShow(size, descriptions);
     if (index < 0 || index >= formats.size()) return std::nullopt;
     CameraFormat best = formats[index];
     for (const CameraFormat& format : formats)

@@ -1,6 +1,5 @@
 #include "app/kinds/devices/decklink/NMMDeckLinkCaptureDevice.h"
 
-#include "app/base/files/HYMovieUtilities.h"
 #include "app/kinds/devices/CaptureFormats.h"
 #include "app/kinds/devices/decklink/DeckLinkFormatIdentifiers.h"
 #include "platform/data/Values.h"
@@ -12,7 +11,7 @@ namespace {
 FormatRef formatForShow(const QList<FormatRef>& formats, QSize size) {
     std::vector<FormatDescription> descriptions;
     for (const FormatRef& format : formats) descriptions.push_back(*format);
-    return formats.value(HYMovieUtilities::bestVideoFormatMatchForVideoSize(size, descriptions));
+    return formats.value(bestFormatForShow(size, descriptions));
 }
 
 } // namespace

@@ -136,6 +136,15 @@ TEST_F(Registry, ACameraWithoutSettingsTakesTheShowsSizeAtAFluentRate) {
     EXPECT_EQ(camera->activeFormat().subtype, CameraFormat::MotionJPEG);
 }
 
+TEST_F(Registry, ACameraOfAnUprightShowIsAsLargeAsThatOfAWideOne) {
+    for (const QSize& size : {QSize(1920, 1080), QSize(1080, 1920), QSize(1080, 1080)}) {
+        HYUserDefaults::setUserDefaultSize(size, "HYDeviceDefaultFallbackVideoFormat");
+        const auto camera = plugCamera("cam");
+        EXPECT_EQ(camera->activeFormat().dimensions, QSize(1280, 720)) << size.width() << "x" << size.height();
+        unplug(camera);
+    }
+}
+
 // As when somebody's foot has pulled it out, and it is plugged in again where there is room.
 TEST_F(Registry, ACameraInASlowerSocketStaysAsLargeAndFluentAsItCan) {
     HYUserDefaults::setUserDefaultSize({1280, 720}, "HYDeviceDefaultFallbackVideoFormat");
@@ -182,6 +191,19 @@ TEST_F(Registry, ACameraIsAsItWasWhenItIsBackInItsSocket) {
         wrapped()->changeMode(NMMAVCaptureDevice::controls[int(CameraControl::Focus)], ModeLocked); // stores all
         EXPECT_EQ(plugIn({small, medium, large}), wanted);
     }
+}
+
+TEST(CaptureFormats, SuitTheShow) {
+    const auto best = [](QSize show, std::initializer_list<QSize> sizes) {
+        std::vector<FormatDescription> formats;
+        for (const QSize& each : sizes) formats.emplace_back().dimensions = each;
+        return bestFormatForShow(show, formats);
+    };
+    EXPECT_EQ(best({1280, 720}, {{1920, 1080}, {1280, 720}, {640, 480}, {352, 288}}), 1);
+    EXPECT_EQ(best({720, 1280}, {{1920, 1080}, {1280, 720}, {640, 480}, {352, 288}}), 1);
+    EXPECT_EQ(best({1080, 1080}, {{1920, 1080}, {1280, 720}, {640, 480}, {352, 288}}), 0);
+    EXPECT_EQ(best({1080, 1920}, {{1920, 1080}, {720, 1280}}), 1) << "a phone that stands upright";
+    EXPECT_EQ(best({}, {{1920, 1080}}), -1);
 }
 
 TEST(CaptureFormats, AreStoredAsTheseTexts) {
