@@ -421,6 +421,8 @@ TEST(Patches, TextShrinksIntoItsLines) {
     EXPECT_LT(heightOf(title, 1), line);
     EXPECT_GT(heightOf(title, 1), line / 4);
     EXPECT_GT(heightOf("A\nB", 1), 1.5 * line) << "its own breaks stay";
+    EXPECT_LT(heightOf("The Donaudampfschifffahrt", 0), 2 * line) << "no line breaks within a word";
+    EXPECT_GT(heightOf(QString(200, 'm'), 0), 5 * line) << "unless it is none";
 }
 
 // A formula that divides by nothing, or remote control, may come up with any number.

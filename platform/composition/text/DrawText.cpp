@@ -4,6 +4,7 @@
 #include "platform/graphics/TextPicture.h"
 #include "platform/threads/Queue.h"
 
+#include <QTextBoundaryFinder>
 #include <algorithm>
 
 namespace vela {
@@ -57,6 +58,7 @@ public:
         }
         if (described != described_ || shrink) {
             text_ = described_ = described;
+            if (shrink) keepWordsWhole();
             const QSizeF natural = text_.layoutSize();
             layout_ = shrink ? shrinkToFit(natural) : natural;
             textWidth = layout_.width();
@@ -113,6 +115,20 @@ private:
         Text cut = text_;
         cut.maximumLines = std::max(maximumLines(), int(cut.string.count(u'\n')) + 1); // no size undoes a break
         return layout.height() > cut.layoutSize().height() + text_.size * text_.lineSpacing / 2;
+    }
+
+    // Lines break within words that are too long for them. Smaller letters do better, unless it is no real word.
+    void keepWordsWhole() {
+        const double width = place.width;
+        if (width <= 0) return;
+        Text words = text_; // one in each line
+        words.string.clear();
+        words.wrapWidth = 0;
+        QTextBoundaryFinder breaks(QTextBoundaryFinder::Line, text_.string);
+        for (qsizetype start = 0, end; (end = breaks.toNextBoundary()) > 0; start = end)
+            words.string.append(QStringView(text_.string).sliced(start, end - start).trimmed()).append(u'\n');
+        const double longest = words.layoutSize().width();
+        if (longest > width && longest < 4 * width) text_.size *= 0.99 * width / longest;
     }
 
     QSizeF shrinkToFit(QSizeF layout) {
