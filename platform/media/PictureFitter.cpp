@@ -15,11 +15,11 @@ namespace vela {
 
 namespace {
 
-// Where a picture lies that is fitted in whole, on even lines.
+// Where a picture lies that is fitted in whole, on even lines. One that lacks only a column or row fills the frame.
 QRect fittedPlace(QSize picture, QSize frame) {
     const QSize fitted = picture.scaled(frame, Qt::KeepAspectRatio).expandedTo({2, 2});
+    if (fitted.width() >= frame.width() - 1 && fitted.height() >= frame.height() - 1) return {{0, 0}, frame};
     const QSize even(fitted.width() & ~1, fitted.height() & ~1);
-    if (even.width() >= frame.width() - 1 && even.height() >= frame.height() - 1) return {{0, 0}, frame};
     return {{(frame.width() - even.width()) / 2 & ~1, (frame.height() - even.height()) / 2 & ~1}, even};
 }
 

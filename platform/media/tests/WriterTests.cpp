@@ -134,6 +134,26 @@ QByteArray run(const QString& command) {
     return process.readAll();
 }
 
+// What a viewer gets of a white picture that is encoded in another size.
+void encodeWhite(uint32_t codec, QSize size, QSize encodedSize, PixelBufferRef& seen) {
+    auto encoder = VideoEncoder::create(codec, encodedSize, {});
+    ASSERT_TRUE(encoder);
+    auto white = PixelBuffer::create(size);
+    std::fill_n(white->bytes(), size_t(white->bytesPerRow()) * size.height(), 255);
+    auto samples = (*encoder)->encode(SampleBuffer::video(white, {{1, 30}, {0, 30}}));
+    auto rest = (*encoder)->finish();
+    ASSERT_TRUE(samples && rest);
+    samples->insert(samples->end(), rest->begin(), rest->end());
+    auto decoder = VideoDecoder::create(*(*encoder)->format());
+    ASSERT_TRUE(decoder && !samples->empty());
+    auto pictures = (*decoder)->decode(samples->front());
+    ASSERT_TRUE(pictures);
+    if (pictures->empty()) *pictures = (*decoder)->finish();
+    ASSERT_EQ(pictures->size(), 1u);
+    seen = pictures->front()->image;
+    ASSERT_EQ(seen->size(), encodedSize);
+}
+
 } // namespace
 
 TEST(MovieWriter, WhatIsRecordedPlaysBack) {
@@ -449,27 +469,21 @@ TEST(VideoEncoder, KeepsALiveRateWhateverCameBefore) {
 
 TEST(VideoEncoder, FitsOtherSizesOnBlack) {
     for (uint32_t codec : {fourCharCode("avc1"), fourCharCode("apcn")}) {
-        auto encoder = VideoEncoder::create(codec, {320, 180}, {});
-        ASSERT_TRUE(encoder);
-        auto white = PixelBuffer::create({100, 100});
-        std::fill_n(white->bytes(), size_t(white->bytesPerRow()) * 100, 255);
-        auto samples = (*encoder)->encode(SampleBuffer::video(white, {{1, 30}, {0, 30}}));
-        auto rest = (*encoder)->finish();
-        ASSERT_TRUE(samples && rest);
-        samples->insert(samples->end(), rest->begin(), rest->end());
-        auto decoder = VideoDecoder::create(*(*encoder)->format());
-        ASSERT_TRUE(decoder && !samples->empty());
-        auto pictures = (*decoder)->decode(samples->front());
-        ASSERT_TRUE(pictures);
-        if (pictures->empty()) *pictures = (*decoder)->finish();
-        ASSERT_EQ(pictures->size(), 1u);
-        const auto& picture = *pictures->front()->image;
-        EXPECT_EQ(picture.size(), QSize(320, 180));
-        EXPECT_LT(picture.row(90)[60 * 4], 20);
-        EXPECT_GT(picture.row(90)[80 * 4], 235);
-        EXPECT_GT(picture.row(178)[230 * 4], 235);
-        EXPECT_LT(picture.row(90)[260 * 4], 20);
+        PixelBufferRef picture;
+        ASSERT_NO_FATAL_FAILURE(encodeWhite(codec, {100, 100}, {320, 180}, picture));
+        EXPECT_LT(picture->row(90)[60 * 4], 20);
+        EXPECT_GT(picture->row(90)[80 * 4], 235);
+        EXPECT_GT(picture->row(178)[230 * 4], 235);
+        EXPECT_LT(picture->row(90)[260 * 4], 20);
     }
+}
+
+// As half of a wide picture in standard definition.
+TEST(VideoEncoder, DrawsNoBlackLineBesideAPictureThatNearlyFits) {
+    PixelBufferRef picture;
+    ASSERT_NO_FATAL_FAILURE(encodeWhite(fourCharCode("avc1"), {854, 480}, {426, 240}, picture));
+    EXPECT_GT(picture->row(239)[200 * 4], 235);
+    EXPECT_GT(picture->row(120)[425 * 4], 235);
 }
 
 TEST(VideoEncoder, KeepsAlphaWhereTheCodecHasIt) {
