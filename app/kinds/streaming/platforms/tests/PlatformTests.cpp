@@ -278,6 +278,13 @@ TEST_F(Platforms, YouTubeRenewsItsTokenOnceForEachRequest) {
     EXPECT_EQ(service->loadingCount(), 0);
 }
 
+TEST(YouTubeStreams, AreNamedAfterTheirNarrowSide) {
+    const std::pair<QSize, const char*> cases[] = {{{1920, 1080}, "1080p"}, {{1080, 1920}, "1080p"},
+                                                   {{2560, 1440}, "1440p"}, {{720, 1280}, "720p"},
+                                                   {{854, 480}, "480p"},    {{320, 180}, "240p"}};
+    for (const auto& [size, name] : cases) EXPECT_EQ(YouTubeStreamRequests::resolutionFor(size), name);
+}
+
 TEST_F(Platforms, AStopLeavesTheBroadcastAtYouTubeOpenUntilTheUserEndsIt) {
     const auto output = addOutput(youtube);
     const auto service = as<HYYouTubeStreamingService>(output);

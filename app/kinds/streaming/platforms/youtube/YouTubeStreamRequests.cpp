@@ -104,21 +104,19 @@ void YouTubeStreamRequests::loadLiveStreamWithID(const QString& streamID, Stream
          });
 }
 
-QString YouTubeStreamRequests::resolutionFor(int height) {
+QString YouTubeStreamRequests::resolutionFor(QSize size) {
     for (const int step : {1440, 1080, 720, 480, 360})
-        if (height >= step) return QString::number(step) + 'p';
+        if (std::min(size.width(), size.height()) >= step) return QString::number(step) + 'p';
     return QStringLiteral("240p");
 }
 
 QVariantMap YouTubeStreamRequests::contentDelivery() const {
     const auto video = service_.streamAdvancedSettings->videoDataSettings();
     const auto context = video->context();
-    const int height = video->videoSizeHeight() ? video->videoSizeHeight()
-                       : context                ? context->videoSize().height()
-                                                : 0;
     const bool isSlow = context && context->frameRate().seconds() * 30 > 0.9999;
-    return {
-        {"resolution", resolutionFor(height)}, {"frameRate", isSlow ? "30fps" : "60fps"}, {"ingestionType", "rtmp"}};
+    return {{"resolution", resolutionFor(video->encodedSize())},
+            {"frameRate", isSlow ? "30fps" : "60fps"},
+            {"ingestionType", "rtmp"}};
 }
 
 void YouTubeStreamRequests::createLiveStreamForBroadcast(const Broadcast& broadcast, StreamCompletion done) {

@@ -33,7 +33,8 @@ public:
     void askWhetherStreamed(const Broadcast& broadcast, IsStreamed done);
     void completeBroadcast(const Broadcast& broadcast, std::function<void(const Error&)> done);
 
-    static QString resolutionFor(int height);
+    // As YouTube names the sizes, after the narrow side: an upright picture has that of the same one on its side.
+    static QString resolutionFor(QSize size);
 
 private:
     using Handler = std::function<void(const JsonAnswer&)>;
