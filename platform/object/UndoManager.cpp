@@ -50,13 +50,18 @@ struct UndoManager::State {
     bool isUndoing = false, isRedoing = false;
     bool groupsByEvent = true;
     int levelsOfUndo = 0, disabled = 0;
+    Weak<Object> protectedTarget;
 
     bool isRecording() const { return !isUndoing && !isRedoing; }
     bool isHeldOpen() const { return level > int(hasTurn); }
 
-    // Steps whose targets are all gone don't count.
-    static const Step* latest(const Steps& steps) {
-        auto found = std::find_if(steps.rbegin(), steps.rend(), [](const Step& step) { return step.isAlive(); });
+    // Whether anything comes of taking it back now. Its targets may all be gone.
+    bool isPossible(const Step& step) const {
+        const auto isProtected = [this](const Action& a) { return isSameObject(a.target, protectedTarget); };
+        return step.isAlive() && std::ranges::none_of(step.actions, isProtected);
+    }
+    const Step* latest(const Steps& steps) const {
+        auto found = std::find_if(steps.rbegin(), steps.rend(), [this](const Step& step) { return isPossible(step); });
         return found == steps.rend() ? nullptr : &*found;
     }
     static Steps takeOut(Steps& steps, size_t from, size_t to) {
@@ -310,12 +315,13 @@ void UndoManager::replay(bool undoing) {
     auto& steps = undoing ? s.undo : s.redo;
     if (!s.isRecording() || s.isHeldOpen()) return;
     closeStep();
-    if (!State::latest(steps)) return;
+    if (!s.latest(steps)) return;
     post(undoing ? UndoManagerWillUndoChangeNotification : UndoManagerWillRedoChangeNotification);
     closeStep(); // an editor may have registered its text first
-    auto* step = State::latest(steps);
+    auto* step = s.latest(steps);
     if (!step) return;
-    taken = State::takeOut(steps, step - steps.data(), steps.size());
+    const size_t place = step - steps.data();
+    taken = State::takeOut(steps, place, place + 1);
     if (taken.front().isOvertaken) {
         NotificationCenter::shared().post(UndoManagerDidPassOverNotification, this,
                                           {{UndoManagerStepNameKey, taken.front().name}});
@@ -351,28 +357,33 @@ bool UndoManager::isRedoing() const {
     return state_->isRedoing;
 }
 
+void UndoManager::protect(const Ref<Object>& target) {
+    std::lock_guard guard(lock());
+    state_->protectedTarget = target;
+}
+
 bool UndoManager::canUndo() const {
     std::lock_guard guard(lock());
     const auto& s = *state_;
-    return s.isRecording() && !s.isHeldOpen() && (s.open.isAlive() || State::latest(s.undo));
+    return s.isRecording() && !s.isHeldOpen() && (s.isPossible(s.open) || s.latest(s.undo));
 }
 
 bool UndoManager::canRedo() const {
     std::lock_guard guard(lock());
     const auto& s = *state_;
-    return s.isRecording() && !s.isHeldOpen() && State::latest(s.redo);
+    return s.isRecording() && !s.isHeldOpen() && s.latest(s.redo);
 }
 
 QString UndoManager::undoActionName() const {
     std::lock_guard guard(lock());
     const auto& s = *state_;
-    auto* step = s.isRecording() && s.open.isAlive() ? &s.open : State::latest(s.undo);
+    auto* step = s.isRecording() && s.isPossible(s.open) ? &s.open : s.latest(s.undo);
     return step ? step->name : QString();
 }
 
 QString UndoManager::redoActionName() const {
     std::lock_guard guard(lock());
-    auto* step = State::latest(state_->redo);
+    auto* step = state_->latest(state_->redo);
     return step ? step->name : QString();
 }
 

@@ -39,6 +39,9 @@ public:
     bool canRedo() const;
     bool isUndoing() const;
     bool isRedoing() const;
+    // Undo and redo pass over steps that change this object. They stay, and come back when none or another is
+    // protected.
+    void protect(const Ref<Object>& target);
 
     void beginUndoGrouping();
     // Without a beginning nothing happens.

@@ -191,6 +191,11 @@ void HYDocument::activate() {
     followSetting("height", &HYDocument::updateVideoSize);
     followSetting("frameRate", &HYDocument::updateFrameRate);
     followSetting("audioSampleRate", &HYDocument::updateAudioSampleRate);
+    for (const QString& name :
+         {HYShowControllerShowStateDidChangeNotification, HYShowControllerOutputDestinationStateDidChangeNotification})
+        observations_.push_back(NotificationCenter::shared().observe(
+            this, name, showController.get(), [this](Notification&) { updateUseOfSettings(); },
+            dispatch_async_to_main_if_needed));
     updateVideoSize();
     updateFrameRate();
     updateAudioSampleRate();
@@ -238,6 +243,16 @@ void HYDocument::updateAudioSampleRate() {
     audioMixer->adjustSampleRate(rate);
     NotificationCenter::shared().post(HYDocumentSampleRateDidChangeNotification, this,
                                       {{HYDocumentSampleRateKey, rate}});
+}
+
+// Not even undo may open the cameras anew and rebuild the sound's graph on air.
+void HYDocument::updateUseOfSettings() {
+    const auto& outputs = *outputDestinationManager;
+    const auto settings = showController->showSettings;
+    settings->areInUse =
+        isOnAir(std::max({showController->showState(), outputs.recordState(), outputs.streamState(),
+                          outputs.playoutState(), outputs.ndiSenderState(), outputs.webRTCOutputState()}));
+    undo->steps().protect(settings->areInUse() ? settings : nullptr);
 }
 
 void HYDocument::startRenderingEngine() {

@@ -101,6 +101,7 @@ private:
     void updateVideoSize();
     void updateFrameRate();
     void updateAudioSampleRate();
+    void updateUseOfSettings();
     QStringList namesOfLiveOutputs() const;
     void revertDocumentToSaved();
     void chooseWhereToSave(SaveOperation operation, std::function<void(const QUrl& url)> chosen);

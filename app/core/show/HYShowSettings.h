@@ -26,6 +26,9 @@ public:
     Property<bool> openDocumentInKioskMode{this, "openDocumentInKioskMode", false};
     Property<bool> ignoreChangesWhenClosingDocument{this, "ignoreChangesWhenClosingDocument", false};
 
+    // Something runs that depends on the format and the schedule: the show, or an output. Both can only be read then.
+    Property<bool> areInUse{this, "areInUse", false};
+
     QSize videoDimensions() const { return {width(), height()}; }
     QSizeF videoSize() const { return videoDimensions(); }
     static int minWidth();

@@ -11,6 +11,8 @@ class DocumentUndo : public Object {
 public:
     // None while registering is switched off. So ask each time, and without one register nothing.
     Ref<HYUndoManager> undoManager() const;
+    // The same one at all times, for what registers nothing.
+    HYUndoManager& steps() const { return *undoManager_; }
 
     // Sections nest. One thread at a time is in them: another one waits here until the outermost has ended.
     void disableUndoRegistration();

@@ -168,6 +168,34 @@ TEST_F(UndoManagerTest, WhatOthersDeleteCanBeBroughtBackAndPushesNothingOut) {
     EXPECT_FALSE(undo->canUndo());
 }
 
+TEST_F(UndoManagerTest, PassesOverStepsThatChangeWhatIsProtected) {
+    const auto format = make<Layer>();
+    set("opacity", 0.5);
+    nextTurn();
+    undo->registerUndoOfValue(format, "name", "Wide");
+    format->name = "Upright";
+    undo->setActionName("Turn");
+    undo->protect(format);
+    EXPECT_EQ(undo->undoActionName(), "") << "in the same turn";
+    nextTurn();
+    undo->undo();
+    EXPECT_EQ(layer->opacity(), 1.0);
+    EXPECT_EQ(format->name(), "Upright");
+    EXPECT_FALSE(undo->canUndo());
+    undo->redo();
+    EXPECT_EQ(layer->opacity(), 0.5);
+
+    undo->protect(nullptr);
+    while (undo->canUndo()) undo->undo();
+    EXPECT_EQ(format->name(), "Wide");
+    EXPECT_EQ(layer->opacity(), 1.0);
+    undo->protect(format);
+    undo->redo();
+    EXPECT_FALSE(undo->canRedo());
+    EXPECT_EQ(format->name(), "Wide");
+    EXPECT_EQ(layer->opacity(), 0.5);
+}
+
 TEST_F(UndoManagerTest, AGroupOpenedByHandOutlivesTurnsAndHoldsUndoBack) {
     undo->beginUndoGrouping();
     set("opacity", 0.5);

@@ -144,6 +144,27 @@ TEST_F(Commands, WhatAShowDoesByItselfIsNoStepOfTheOperator) {
     EXPECT_FALSE(undo->canUndo());
 }
 
+TEST_F(Commands, UndoChangesNoFormatOnAir) {
+    for (const bool isWholeShow : {true, false}) {
+        SCOPED_TRACE(isWholeShow);
+        const auto show = smallShow();
+        const auto reel = addReel(*show, "Reel", isWholeShow);
+        const auto settings = show->showController->showSettings;
+        const auto undo = show->undoManager();
+        endTurn();
+        undo->removeAllActions();
+        settings->width = 640;
+        isWholeShow ? show->startShow() : reel->start();
+        ASSERT_TRUE(records(*reel));
+        undo->undo();
+        EXPECT_EQ(settings->width(), 640);
+        isWholeShow ? show->stopShow() : reel->stop();
+        ASSERT_TRUE(spinUntil([&] { return undo->canUndo(); }, 30000));
+        undo->undo();
+        EXPECT_EQ(settings->width(), 320);
+    }
+}
+
 TEST_F(Commands, DuringTheCountdownOptionCallsItOff) {
     const auto show = smallShow();
     show->showController->showSettings->startOffset = 1000;
