@@ -44,8 +44,8 @@ LayerStack::~LayerStack() {
 
 void LayerStack::setup() {
     // What a step changes on air changes in one frame.
-    if (const auto show = show_.lock(); const auto undo = show ? show->undoManager() : nullptr)
-        undo->performStep = [weak = weakOf(this)](const Block& step) {
+    if (const auto show = show_.lock())
+        show->undo->steps().performStep = [weak = weakOf(this)](const Block& step) {
             const auto stack = isMainThread() ? weak.lock() : nullptr;
             if (!stack) return step();
             const LiveSwitches::Together oneFrame(*stack);

@@ -11,7 +11,7 @@
 #include "app/core/show/Show.h"
 #include "app/core/sources/AudibleSource.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
-#include "app/core/undo/HYUndoManager.h"
+#include "app/core/undo/DocumentUndo.h"
 #include "libs/foundation/Strings.h"
 #include "platform/data/PropertyList.h"
 #include "platform/graphics/Canvas.h"
@@ -78,6 +78,7 @@ protected:
 
     Ref<Show> newShow() {
         const auto made = shows_.emplace_back(make<Show>());
+        const UndoDisabled noUndo(made->undo); // as while a document is set up
         made->fileRepository = make<HYFileRepository>();
         made->sourceRepository = make<HYSourceRepository>(made);
         made->layers = make<LayerStack>(made);

@@ -287,6 +287,24 @@ TEST_F(LiveState, UndoPutsBackWhatWasOnAir) {
     EXPECT_TRUE(layer->settings()[1]->isLiveSetting());
 }
 
+TEST_F(LiveState, UndoChangesAllLayersOfAStepInOneFrame) {
+    const auto late = addCamera();
+    const Layer one = addLayer(), other = addLayer();
+    other->editSetting()->setSource(late, videoA);
+    for (int press = 0; press < 2; ++press) {
+        endTurn();
+        one->toggleActiveState();
+        other->toggleActiveState();
+    }
+    one->doneSignalReceived();
+    other->doneSignalReceived();
+    late->scheduleVideoFrame(nullptr);
+    undo->undo();
+    EXPECT_EQ(one->liveState(), Off) << "the other one waits for its picture";
+    late->scheduleVideoFrame(std::make_shared<NMNSImageFrame>(QImage(4, 4, QImage::Format_RGB32)));
+    EXPECT_TRUE(spinUntil([&] { return one->liveState() == Live && other->liveState() == Live; }));
+}
+
 TEST_F(LiveState, UndoBringsBackALayerThatIsStillGoingOff) {
     const Layer layer = addLayer();
     layer->toggleActiveState();
