@@ -25,7 +25,8 @@ struct Text {
     double wrapWidth = 0;                                   // where lines break; 0: only at "\n"
     double lineSpacing = 1;                                 // times the font's own
     double letterSpacing = 0;
-    int maximumLines = 0; // what is beyond ends in "…"; 0: all
+    int maximumLines = 0;    // what is beyond ends in "…"; 0: all
+    bool keepsWords = false; // one that is wider than a line reaches beyond it; else it breaks, too
 
     // The box of all lines, without outline and shadow.
     QSizeF layoutSize() const;

@@ -91,7 +91,8 @@ public:
     Typesetter(const Text& text, double scale)
         : font_(fontOf(text, scale)),
           width_(text.wrapWidth > 0 ? text.wrapWidth / scale : endless),
-          most_(text.maximumLines > 0 ? size_t(text.maximumLines) : SIZE_MAX) {
+          most_(text.maximumLines > 0 ? size_t(text.maximumLines) : SIZE_MAX),
+          wrapMode_(text.keepsWords ? QTextOption::WordWrap : QTextOption::WrapAtWordBoundaryOrAnywhere) {
         QStringList paragraphs = text.string.split(u'\n');
         for (qsizetype i = 0; i < paragraphs.size() && lines_.size() < most_; ++i) {
             set(paragraphs[i], i + 1 < paragraphs.size());
@@ -104,7 +105,7 @@ private:
         QTextLayout layout(paragraph, font_);
         layout.setFormats(otherFontsIn(paragraph, font_));
         QTextOption option;
-        option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+        option.setWrapMode(wrapMode_);
         layout.setTextOption(option);
         layout.beginLayout();
         while (lines_.size() < most_) {
@@ -158,6 +159,7 @@ private:
     QFont font_;
     double width_;
     size_t most_;
+    QTextOption::WrapMode wrapMode_;
     std::vector<Line> lines_;
 };
 

@@ -4,7 +4,6 @@
 #include "platform/graphics/TextPicture.h"
 #include "platform/threads/Queue.h"
 
-#include <QTextBoundaryFinder>
 #include <algorithm>
 
 namespace vela {
@@ -58,9 +57,8 @@ public:
         }
         if (described != described_ || shrink) {
             text_ = described_ = described;
-            if (shrink) keepWordsWhole();
-            const QSizeF natural = text_.layoutSize();
-            layout_ = shrink ? shrinkToFit(natural) : natural;
+            if (shrink) shrinkToFit();
+            layout_ = text_.layoutSize();
             textWidth = layout_.width();
             textHeight = layout_.height();
         }
@@ -117,29 +115,25 @@ private:
         return layout.height() > cut.layoutSize().height() + text_.size * text_.lineSpacing / 2;
     }
 
-    // Lines break within words that are too long for them. Smaller letters do better, unless it is no real word.
-    void keepWordsWhole() {
-        const double width = place.width;
-        if (width <= 0) return;
-        Text words = text_; // one in each line
-        words.string.clear();
-        words.wrapWidth = 0;
-        QTextBoundaryFinder breaks(QTextBoundaryFinder::Line, text_.string);
-        for (qsizetype start = 0, end; (end = breaks.toNextBoundary()) > 0; start = end)
-            words.string.append(QStringView(text_.string).sliced(start, end - start).trimmed()).append(u'\n');
-        const double longest = words.layoutSize().width();
-        if (longest > width && longest < 4 * width) text_.size *= 0.99 * width / longest;
+    // Words stay whole, unless that takes letters of less than a quarter of the size, as for a long address.
+    void shrinkToFit() {
+        const double withBrokenWords = text_.size = largestSizeThatFits();
+        text_.keepsWords = true;
+        text_.size = largestSizeThatFits();
+        if (text_.size >= withBrokenWords / 4) return;
+        text_.keepsWords = false;
+        text_.size = withBrokenWords;
     }
 
-    QSizeF shrinkToFit(QSizeF layout) {
+    // Up to the present one, which it leaves changed.
+    double largestSizeThatFits() {
+        if (fits(text_.layoutSize())) return text_.size;
         double small = 1, large = text_.size;
-        if (fits(layout)) return layout;
         while (large - small > 0.5) {
             text_.size = (small + large) / 2;
             (fits(text_.layoutSize()) ? small : large) = text_.size;
         }
-        text_.size = small;
-        return text_.layoutSize();
+        return small;
     }
 
     Text described_, text_; // as the ports say, and as it is drawn
