@@ -11,6 +11,7 @@
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
 #include <latch>
+#include <sys/resource.h>
 #include <thread>
 #include <unistd.h>
 
@@ -92,6 +93,12 @@ TEST(RealtimeKit, DISABLED_ServesSoundAndClocksFirst) {
     kit.places = 19;
     EXPECT_TRUE(testing::spinUntil([&] { return clock.areAllIn(kit.favoured); }));
     EXPECT_EQ(kit.favoured.size(), 19);
+
+    // As the service does it after the machine has slept.
+    const pid_t woken = microphones.ids[0];
+    kit.favoured.removeOne(woken);
+    setpriority(PRIO_PROCESS, id_t(woken), 1); // nobody here may give it a higher one first
+    EXPECT_TRUE(testing::spinUntil([&] { return kit.favoured.contains(woken); }));
     QDBusConnection::disconnectFromBus("desktop");
     bus.kill();
     bus.waitForFinished();
