@@ -342,6 +342,28 @@ TEST_F(Fullscreen, AProjectorThatIsUnpluggedMovesNothingOnTheDesk) {
     EXPECT_EQ(desk.geometry(), before);
 }
 
+// As the X server of Debian 12 does it under Wayland.
+TEST_F(Fullscreen, ThePictureReturnsToAScreenThatGetsAnotherNumberEachTime) {
+    const Screens screens({{"XWAYLAND0", "640/100x800/100+0+0"}, {"XWAYLAND1", "640/200x800/200+640+0"}});
+    output->settings->setValueForKey("screenName", "XWAYLAND1");
+    QWidget desk;
+    ASSERT_TRUE(testing::VirtualDesktop::open(&desk, {20, 100, 300, 300}));
+    output->start();
+    ASSERT_TRUE(spinUntil([] { return pictureWindow() && pictureWindow()->windowHandle()->isExposed(); }, 60000));
+    for (const char* number : {"XWAYLAND2", "XWAYLAND3"}) {
+        for (const char* before : {"XWAYLAND1", "XWAYLAND2"}) Screens::xrandr({"--delmonitor", before});
+        ASSERT_TRUE(spinUntil([] { return !pictureWindow(); }, 60000));
+        Screens::xrandr({"--setmonitor", number, "640/200x800/200+640+0", "none"});
+        EXPECT_TRUE(spinUntil([] { return pictureWindow() && pictureWindow()->x() == 640; }, 60000)) << number;
+        EXPECT_TRUE(output->troubles->isEmpty());
+    }
+    output->stop();
+    output->start();
+    EXPECT_TRUE(output->isLive()) << "the choice holds, too";
+    output->stop();
+    Screens::xrandr({"--delmonitor", "XWAYLAND3"});
+}
+
 TEST_F(Fullscreen, AWindowThatOpensWhereItLastStoodIsNotSeenByTheAudience) {
     const Screens screens({{"Desk", "640/100x800/100+0+0"}, {"Hall", "640/100x800/100+640+0"}});
     QWidget desk, panel;

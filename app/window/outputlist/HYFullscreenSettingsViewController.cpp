@@ -2,6 +2,7 @@
 #include "app/core/outputs/kinds/HYFullscreenOutputDestination.h"
 #include "app/window/outputlist/OutputForm.h"
 #include "platform/ui/Views.h"
+#include "platform/ui/pictures/ScreenNames.h"
 
 #include <QGuiApplication>
 #include <QScreen>
@@ -43,11 +44,10 @@ private:
         bool isThere = chosen.isEmpty();
         for (const QScreen* screen : QGuiApplication::screens()) {
             const QSize size = screen->size() * screen->devicePixelRatio();
-            if (screen->name().isEmpty()) continue;
-            entries.append(
-                entry(QStringLiteral("%1 (%2 × %3)").arg(screen->name()).arg(size.width()).arg(size.height()),
-                      screen->name()));
-            isThere |= screen->name() == chosen;
+            const QString name = nameOf(screen);
+            if (name.isEmpty()) continue;
+            entries.append(entry(QStringLiteral("%1 (%2 × %3)").arg(name).arg(size.width()).arg(size.height()), name));
+            isThere |= name == chosen;
         }
         if (!isThere) entries.append(entry(chosen + " (unavailable)", chosen));
         if (entries != screens_()) screens_ = entries;

@@ -4,6 +4,7 @@
 #include "platform/ui/WindowController.h"
 #include "platform/ui/pictures/PictureOverlay.h"
 #include "platform/ui/pictures/PicturePresenter.h"
+#include "platform/ui/pictures/ScreenNames.h"
 #include "platform/ui/pictures/X11Places.h"
 #include "platform/ui/windows/Stacking.h"
 
@@ -26,7 +27,7 @@ struct PictureWindow::Waiting {
 };
 
 PictureWindow::PictureWindow(QScreen* screen)
-    : screenName_(screen->name()),
+    : screenName_(nameOf(screen)),
       places_(QGuiApplication::platformName() == "xcb" ? std::make_unique<X11Places>() : nullptr),
       waiting_(std::make_shared<Waiting>(this)) {
     setWindowTitle(QGuiApplication::applicationDisplayName());
@@ -95,9 +96,9 @@ bool PictureWindow::fills(const QRect& screen) const {
 
 void PictureWindow::followScreen() {
     const auto screens = QGuiApplication::screens();
-    const auto known = std::ranges::find(screens, screenName_, &QScreen::name);
+    const auto known = std::ranges::find(screens, screenName_, nameOf);
     std::optional<QRect> place;
-    if (known != screens.end()) place = places_ ? places_->screen(screenName_) : (*known)->geometry();
+    if (known != screens.end()) place = places_ ? places_->screen((*known)->name()) : (*known)->geometry();
     if (place ? isVisible() && fills(*place) : !isVisible()) return void(moves_ = 0);
     if (!place) {
         hide();

@@ -10,6 +10,7 @@
 #include "platform/ui/Alert.h"
 #include "platform/ui/WindowController.h"
 #include "platform/ui/pictures/PictureWindow.h"
+#include "platform/ui/pictures/ScreenNames.h"
 #include "platform/ui/windows/Stacking.h"
 
 #include <QApplication>
@@ -61,14 +62,14 @@ int useOf(const QScreen* screen) {
 
 Error screenIsInUse(const QScreen& screen) {
     return Error::describing(HYOutputDestinationError::domain, HYOutputDestinationError::DeviceUnavailable,
-                             screen.name() + " was in use when the show was opened.",
+                             nameOf(&screen) + " was in use when the show was opened.",
                              "Press Start to cover it all the same, or choose another screen.");
 }
 
 Trouble noFreeScreen() {
     const QScreen* projector = mirror();
     if (!projector) return {.text = "There is no other free screen.", .weight = Trouble::Weight::Note};
-    return {.text = projector->name() + " shows the same as the screen that you work on.",
+    return {.text = nameOf(projector) + " shows the same as the screen that you work on.",
             .advice = "Choose “Extend” or “Join Displays” in the settings of the desktop."};
 }
 
@@ -236,7 +237,7 @@ Trouble HYFullscreenSettings::missing() const {
     const QScreen* own = PictureWindow::operatorsScreen();
     if (name.isEmpty() && std::ranges::all_of(screens, [&](auto* one) { return one == own || showSame(one, own); }))
         return noFreeScreen();
-    if (name.isEmpty() || std::ranges::find(screens, name, &QScreen::name) != screens.end()) return {};
+    if (name.isEmpty() || std::ranges::find(screens, name, nameOf) != screens.end()) return {};
     return {.text = name + " is not connected",
             .weight = Trouble::Weight::Error,
             .advice = "Connect the screen, or choose another one."};
@@ -299,7 +300,7 @@ Ref<HYFullscreenSettings> HYFullscreenOutputDestination::ownSettings() const {
 QScreen* HYFullscreenOutputDestination::chosenScreen() const {
     const QString name = ownSettings()->screenName;
     QList<QScreen*> screens = QGuiApplication::screens();
-    screens.removeIf([&](const auto* screen) { return name.isEmpty() ? isInUse(screen) : screen->name() != name; });
+    screens.removeIf([&](const auto* screen) { return name.isEmpty() ? isInUse(screen) : nameOf(screen) != name; });
     const auto least = std::ranges::min_element(screens, {}, useOf);
     return least == screens.end() ? nullptr : *least;
 }
