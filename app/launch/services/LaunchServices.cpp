@@ -7,6 +7,7 @@
 #include "libs/foundation/BundleInformation.h"
 #include "libs/networking/NMOnlineDefaults.h"
 #include "platform/data/UserDefaults.h"
+#include "platform/net/StrandedConnections.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/Log.h"
 
@@ -40,6 +41,8 @@ const bool provided = [] {
         const bool haveAllLoaded = loadQCPlugInsFromBundle();
         velaLog(LogSources, 3, QStringLiteral("QC Plug-Ins %1").arg(int(haveAllLoaded)));
     });
+    LaunchSteps::provide("NetworkChanges",
+                         [] { static const auto& watch [[maybe_unused]] = *new Token(endStrandedConnections()); });
     LaunchSteps::provide("UserDefaults", HYUserDefaults::registerUserDefaults);
     LaunchSteps::provide("DiagnosticsPermission", askForDiagnosticsPermission);
     LaunchSteps::provide("CompositionDemoMode",
