@@ -32,18 +32,6 @@ QStringList ownAddresses() {
     return found;
 }
 
-// On the way to the internet, or without one, as behind a hotspot of this computer, in its first network.
-QString addressForPhones() {
-    const QList<NetworkInterface> interfaces = networkInterfaces();
-    for (const QString& name : defaultRouteInterfaces()) {
-        const auto found = std::ranges::find(interfaces, name, &NetworkInterface::name);
-        if (found == interfaces.end()) continue;
-        for (const auto& address : found->addresses)
-            if (!address.isIPv6) return address.text;
-    }
-    return ownAddresses().value(0, QStringLiteral("127.0.0.1"));
-}
-
 HttpServerAnswer refusal(int status) {
     const char* description = status == 400   ? "The request is malformed."
                               : status == 500 ? "The request could not be carried out."
@@ -153,7 +141,8 @@ void HYHTTPServer::passwordDidChange() const {
 }
 
 void HYHTTPServer::updateBaseIP() {
-    if (const QString address = addressForPhones(); address != baseIP()) baseIP = address;
+    const QString found = addressForOthers(), address = found.isEmpty() ? QStringLiteral("127.0.0.1") : found;
+    if (address != baseIP()) baseIP = address;
 }
 
 QStringList HYHTTPServer::otherAddresses() const {

@@ -1,6 +1,7 @@
 #include "platform/net/NetworkStatus.h"
 
 #include <QFile>
+#include <algorithm>
 #include <arpa/inet.h>
 #include <ifaddrs.h>
 #include <net/if.h>
@@ -58,13 +59,28 @@ QList<NetworkInterface> networkInterfaces() {
                            bool(entry->ifa_flags & IFF_UP),
                            {},
                            readCounter(name, "statistics/rx_bytes"),
-                           readCounter(name, "statistics/tx_bytes")});
+                           readCounter(name, "statistics/tx_bytes"),
+                           bool(entry->ifa_flags & IFF_BROADCAST)});
             known = result.end() - 1;
         }
         if (auto address = addressOf(entry->ifa_addr)) known->addresses.append(*address);
     }
     freeifaddrs(entries);
     return result;
+}
+
+// Other networks than those on the way to the world may be bridges that only this machine knows.
+QString addressForOthers(QList<NetworkInterface> interfaces, const QStringList& defaultRoutes) {
+    const auto rank = [&](const NetworkInterface& each) {
+        const auto way = each.hasNeighbours ? defaultRoutes.indexOf(each.name) : -1;
+        const bool isCableOrWifi = each.kind == NetworkInterface::Ethernet || each.kind == NetworkInterface::Wifi;
+        return way >= 0 ? way : defaultRoutes.size() + !isCableOrWifi;
+    };
+    std::ranges::stable_sort(interfaces, {}, rank);
+    for (const NetworkInterface& each : std::as_const(interfaces))
+        for (const NetworkInterface::Address& address : each.addresses)
+            if (each.isUp && !address.isIPv6 && !address.text.startsWith(u"127.")) return address.text;
+    return {};
 }
 
 } // namespace vela

@@ -40,6 +40,7 @@ struct NetworkInterface {
     bool isUp = false;
     QList<Address> addresses;
     std::optional<quint64> bytesReceived, bytesSent; // since the interface exists
+    bool hasNeighbours = false;                      // else it leads to one other end, as that of a VPN does
 };
 
 // In the system's order. Empty when the list can't be read.
@@ -47,5 +48,9 @@ QList<NetworkInterface> networkInterfaces();
 
 // The interfaces by which this machine reaches the world, the preferred one first.
 QStringList defaultRouteInterfaces();
+
+// The IPv4 address at which others nearby reach this machine: phones, cameras. Empty without one.
+QString addressForOthers(QList<NetworkInterface> interfaces = networkInterfaces(),
+                         const QStringList& defaultRoutes = defaultRouteInterfaces());
 
 } // namespace vela

@@ -61,3 +61,27 @@ TEST(NetworkStatus, ListsInterfacesWithTheirCounters) {
     EXPECT_EQ(loopback->addresses.value(0).text, "127.0.0.1");
     EXPECT_TRUE(loopback->bytesReceived && loopback->bytesSent);
 }
+
+TEST(NetworkStatus, NamesTheAddressAtWhichPhonesFindThisMachine) {
+    using enum NetworkInterface::Kind;
+    const auto interface = [](const char* name, NetworkInterface::Kind kind, const char* address, bool hasNeighbours) {
+        return NetworkInterface{
+            .name = name, .kind = kind, .isUp = true, .addresses = {{address, false}}, .hasNeighbours = hasNeighbours};
+    };
+    const auto loopback = interface("lo", Loopback, "127.0.0.1", false), cable = interface("eth0", Ethernet, "a", true),
+               wifi = interface("wlan0", Wifi, "b", true), vpn = interface("tun0", Unknown, "c", false),
+               bridge = interface("br0", Other, "d", true);
+    const struct {
+        QList<NetworkInterface> interfaces;
+        QStringList defaultRoutes;
+        const char* address;
+    } cases[] = {{{loopback}, {}, ""},
+                 {{loopback, cable, wifi}, {"wlan0", "eth0"}, "b"},
+                 {{loopback, bridge, wifi}, {}, "b"}, // behind a hotspot of its own
+                 {{loopback, cable, bridge}, {"br0"}, "d"},
+                 {{loopback, vpn, wifi}, {"tun0", "wlan0"}, "b"},
+                 {{loopback, vpn, wifi}, {"tun0"}, "b"},
+                 {{loopback, vpn}, {"tun0"}, "c"}};
+    for (const auto& each : cases)
+        EXPECT_EQ(addressForOthers(each.interfaces, each.defaultRoutes), each.address) << &each - cases;
+}

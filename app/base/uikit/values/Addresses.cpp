@@ -4,7 +4,6 @@
 
 #include <QRegularExpression>
 #include <QUrl>
-#include <algorithm>
 #include <arpa/inet.h>
 
 namespace vela {
@@ -49,14 +48,7 @@ QString salvageIPv4(const QString& text) {
 }
 
 QString localIPv4Address() {
-    QList<NetworkInterface> interfaces = networkInterfaces();
-    const QStringList leadingOut = defaultRouteInterfaces(); // others may be bridges that only this machine knows
-    std::ranges::stable_partition(interfaces, [&](auto& interface) { return leadingOut.contains(interface.name); });
-    for (const NetworkInterface& interface : interfaces)
-        for (const NetworkInterface::Address& address : interface.addresses)
-            if (interface.isUp && !address.isIPv6 && !address.text.startsWith(QLatin1String("127")))
-                return address.text;
-    return {};
+    return addressForOthers();
 }
 
 } // namespace vela
