@@ -140,6 +140,31 @@ TEST_F(SoundServerDevices, SayWhenTheyStandStill) {
     }
 }
 
+// Somebody calls, and the server takes the headset for one that also records.
+TEST_F(SoundServerDevices, PlayOnAHeadsetWhileItsMicrophoneIsInUse) {
+    const QString uid = "bluez_sink.AA_BB.a2dp_sink";
+    const auto load = [&](const QString& name) {
+        server.run({"sh", "-c",
+                    "until pactl load-module module-null-sink sink_name=" + name +
+                        "; do sleep 0.1; done; pactl set-default-sink " + name});
+    };
+    load(uid);
+    ASSERT_TRUE(spinUntil([&] { return devices->deviceForUid(uid).has_value(); }, Patience));
+    const auto id = devices->deviceForUid(uid)->id;
+    std::atomic<int> calls{0};
+    const auto playing = devices->run(id, AudioDevices::Output, [&](auto&&...) { ++calls; });
+    ASSERT_TRUE(spinUntil([&] { return calls > 20; }, Patience));
+
+    server.run({"pactl", "unload-module", "module-null-sink"});
+    ASSERT_TRUE(spinUntil([&] { return !devices->isAlive(id); }, Patience));
+    load("bluez_sink.AA_BB.handsfree_head_unit");
+    EXPECT_TRUE(spinUntil([&] { return devices->isAlive(id); }, Patience));
+    EXPECT_TRUE(spinUntil([&] { return devices->defaultDevice(AudioDevices::Output) == id; }, Patience));
+    EXPECT_TRUE(devices->deviceForUid(uid + ".monitor").has_value());
+    calls = 0;
+    EXPECT_TRUE(spinUntil([&] { return calls > 20; }, Patience));
+}
+
 // The server's own tools are at the other end. Each channel has a level of its own.
 TEST(SoundServerChannels, AreNeitherMixedNorSwapped) {
     const std::array<float, 4> levels{0.125f, 0.25f, 0.375f, 0.5f};
