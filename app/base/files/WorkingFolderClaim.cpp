@@ -9,9 +9,11 @@
 
 namespace vela {
 
-// A lock may not be seen from another machine that shares the volume.
+// A lock may not be seen from another machine that shares the volume. Some machines get another name with each network:
+// the program stays with the one that it found, or would not know its own marks again.
 static QString markIn(const QString& folder) {
-    return folder + QStringLiteral("/.claimed-on-") + QSysInfo::machineHostName();
+    static const QString machine = QSysInfo::machineHostName();
+    return folder + QStringLiteral("/.claimed-on-") + machine;
 }
 
 static int openFolder(const QString& folder) {

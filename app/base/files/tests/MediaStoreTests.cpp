@@ -9,9 +9,11 @@
 #include <QTemporaryDir>
 #include <csignal>
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <thread>
+#include <unistd.h>
 
 using namespace vela;
 using namespace vela::testing;
@@ -498,6 +500,23 @@ TEST_F(MediaStore, OnlyAbandonedWorkingFoldersAreSwept) {
     ASSERT_TRUE(make<HYFileRepository>()->addFileReferenceWithData("another", "b.mov"));
     EXPECT_TRUE(spinUntil([&] { return !QFileInfo::exists(left); }));
     EXPECT_EQ(contentOf(file), "the film");
+}
+
+// As a laptop may when it changes from Wi-Fi to a cable. It crashes before its show is saved.
+TEST_F(MediaStore, WorkingFoldersStayForRecoveryWhenTheMachineIsRenamed) {
+    write("working/a.mov");
+    bool isRenamed = false;
+    {
+        WorkingFolderClaim claim(folder.filePath("working"));
+        std::thread([&] { // the name is this thread's alone
+            isRenamed = unshare(CLONE_NEWUTS) == 0 && sethostname("elsewhere", 9) == 0;
+            claim.keepFor(folder.path());
+        })
+            .join();
+    }
+    if (!isRenamed) GTEST_SKIP() << "no other name can be had here";
+    WorkingFolderClaim::removeAbandonedFolders(folder.path());
+    EXPECT_TRUE(QFileInfo::exists(folder.filePath("working/a.mov")));
 }
 
 TEST_F(MediaStoreOnTwoVolumes, CopiesFollowTheShowOnlyWhenTheyFit) {
