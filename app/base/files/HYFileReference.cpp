@@ -4,6 +4,7 @@
 #include "app/base/files/PackageMedia.h"
 #include "libs/foundation/Paths.h"
 #include "libs/foundation/Strings.h"
+#include "platform/data/AwakeDisks.h"
 #include "platform/data/FileTypes.h"
 #include "platform/data/Files.h"
 #include "platform/data/Values.h"
@@ -77,6 +78,16 @@ void HYFileReference::setup() {
     [[maybe_unused]] static const auto* looks =
         new Timer(Queue(QStringLiteral("files"), Queue::Serial, Queue::Quality::Utility), Seconds(5), look, Seconds(-1),
                   Seconds(1));
+    // A film may wait for its cut for longer than its disk stays awake.
+    const auto wake = [] {
+        QStringList paths;
+        for (const auto& file : all.all())
+            if (file->canBeOpened()) paths.append(file->fileURL().toLocalFile());
+        keepDisksAwake(paths);
+    };
+    [[maybe_unused]] static const auto* wakes =
+        new Timer(Queue(QStringLiteral("disks"), Queue::Serial, Queue::Quality::Utility), Seconds(30), wake,
+                  Seconds(-1), Seconds(5));
     all.add(refOf(this));
 }
 
