@@ -362,6 +362,10 @@ TEST_F(Fullscreen, ThePictureReturnsToAScreenThatGetsAnotherNumberEachTime) {
     EXPECT_TRUE(output->isLive()) << "the choice holds, too";
     output->stop();
     Screens::xrandr({"--delmonitor", "XWAYLAND3"});
+    EXPECT_TRUE(spinUntil([&] { return !output->troubles->isEmpty(); }, 60000));
+    Screens::xrandr({"--setmonitor", "XWAYLAND4", "640/200x800/200+640+0", "none"});
+    EXPECT_TRUE(spinUntil([&] { return output->troubles->isEmpty(); }, 60000)) << "it is connected again";
+    Screens::xrandr({"--delmonitor", "XWAYLAND4"});
 }
 
 TEST_F(Fullscreen, AWindowThatOpensWhereItLastStoodIsNotSeenByTheAudience) {

@@ -1,7 +1,6 @@
 #include "platform/ui/pictures/ScreenNames.h"
 
 #include <QGuiApplication>
-#include <QHash>
 #include <QScreen>
 #include <algorithm>
 
@@ -9,49 +8,47 @@ namespace vela {
 
 namespace {
 
-// Under Wayland the X server of Debian 12 numbers a screen anew whenever that is plugged in or wakes up.
-bool isNumbered(const QScreen& screen) {
-    return screen.name().startsWith(u"XWAYLAND");
+struct NumberedScreen {
+    QString name, number; // that it had first, and that it has now or had when it was last there
+    QSizeF size;          // in millimetres, which is all that tells it from others
+};
+
+QList<NumberedScreen>& numberedScreens() {
+    static auto& screens = *new QList<NumberedScreen>;
+    return screens;
 }
 
-class KnownScreens : public QObject {
-public:
-    KnownScreens() {
-        recognize();
-        connect(qGuiApp, &QGuiApplication::screenRemoved, this, [this](const QScreen* screen) {
-            if (isNumbered(*screen)) gone_.append({names_.value(screen->name()), screen->physicalSize()});
+// Under Wayland the X server of Debian 12 numbers a screen anew whenever that is plugged in or wakes up.
+void recognizeScreens() {
+    auto& known = numberedScreens();
+    const auto screens = QGuiApplication::screens();
+    for (const QScreen* screen : screens) {
+        const QString number = screen->name();
+        const bool isKnown = std::ranges::find(known, number, &NumberedScreen::number) != known.end();
+        if (isKnown || !number.startsWith(u"XWAYLAND")) continue;
+        const auto same = std::ranges::find_if(known, [&](const NumberedScreen& one) {
+            return one.size == screen->physicalSize() &&
+                   std::ranges::find(screens, one.number, &QScreen::name) == screens.end();
         });
-        // Later, since of a change the toolkit tells first what is new.
-        connect(
-            qGuiApp, &QGuiApplication::screenAdded, this, [this] { recognize(); }, Qt::QueuedConnection);
+        if (same == known.end())
+            known.append({number, number, screen->physicalSize()});
+        else
+            same->number = number;
     }
-    QString nameOf(const QScreen& screen) const { return names_.value(screen.name(), screen.name()); }
-
-private:
-    struct Gone {
-        QString name;
-        QSizeF size; // in millimetres, which is all that tells it from others
-    };
-
-    void recognize() {
-        for (const QScreen* screen : QGuiApplication::screens()) {
-            if (names_.contains(screen->name())) continue;
-            const auto same = std::ranges::find(gone_, screen->physicalSize(), &Gone::size);
-            const bool isBack = isNumbered(*screen) && same != gone_.end();
-            names_.insert(screen->name(), isBack ? same->name : screen->name());
-            if (isBack) gone_.erase(same);
-        }
-    }
-
-    QHash<QString, QString> names_; // by the toolkit's
-    QList<Gone> gone_;
-};
+}
 
 } // namespace
 
 QString nameOf(const QScreen* screen) {
-    static const auto& known = *new KnownScreens;
-    return known.nameOf(*screen);
+    static const auto follows [[maybe_unused]] = [] {
+        recognizeScreens();
+        // Later, since of a change the toolkit tells first what is new.
+        return QObject::connect(
+            qGuiApp, &QGuiApplication::screenAdded, qGuiApp, [] { recognizeScreens(); }, Qt::QueuedConnection);
+    }();
+    const auto& known = numberedScreens();
+    const auto found = std::ranges::find(known, screen->name(), &NumberedScreen::number);
+    return found == known.end() ? screen->name() : found->name;
 }
 
 } // namespace vela

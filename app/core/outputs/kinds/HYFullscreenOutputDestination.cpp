@@ -274,9 +274,12 @@ void HYFullscreenSettings::setup() {
         const auto connection = QObject::connect(sender, change, qGuiApp, tellAnew, Qt::QueuedConnection);
         tokens_.push_back(Token([connection] { QObject::disconnect(connection); }));
     };
+    if (const QScreen* first = QGuiApplication::primaryScreen()) {
+        (void)nameOf(first); // from now on a screen that returns has its name again before we hear of it
+        follow(first, &QScreen::virtualGeometryChanged);
+    }
     follow(qGuiApp, &QGuiApplication::screenAdded);
     follow(qGuiApp, &QGuiApplication::screenRemoved);
-    if (const QScreen* first = QGuiApplication::primaryScreen()) follow(first, &QScreen::virtualGeometryChanged);
 }
 
 const Fields& HYFullscreenSettings::fields() const {
