@@ -71,7 +71,7 @@ std::optional<AudioDeviceInfo> AudioDevices::device(AudioDeviceId id) const {
 
 std::optional<AudioDeviceInfo> AudioDevices::deviceForUid(const QString& uid) const {
     for (auto& device : devices())
-        if (device.uid == uid) return device;
+        if (device.uid == lastingUid(uid)) return device;
     return std::nullopt;
 }
 
@@ -94,6 +94,7 @@ void AudioDevices::setDevices(std::vector<AudioDeviceInfo> devices, const QStrin
                               const QString& defaultInput) {
     change([&](State& state) {
         for (auto& device : devices) {
+            device.uid = lastingUid(device.uid);
             device.id = state.idOf(device.uid);
             const auto* known = find(state.devices, device.id);
             if (!known) continue;
@@ -101,8 +102,8 @@ void AudioDevices::setDevices(std::vector<AudioDeviceInfo> devices, const QStrin
             device.isStuck = known->isStuck;
         }
         state.devices = std::move(devices);
-        state.defaults[Output] = state.idOf(defaultOutput);
-        state.defaults[Input] = state.idOf(defaultInput);
+        state.defaults[Output] = state.idOf(lastingUid(defaultOutput));
+        state.defaults[Input] = state.idOf(lastingUid(defaultInput));
     });
 }
 
@@ -161,6 +162,13 @@ Token AudioDevices::observe(AudioDeviceId id, Property property, std::function<v
     std::lock_guard lock(state_->mutex);
     state_->observers.push_back(observer);
     return Token([observer] { observer->isOver = true; });
+}
+
+// PulseAudio names its output after the way in which it is connected.
+QString lastingUid(QString uid) {
+    if (uid.startsWith(u"bluez_sink."))
+        for (const char* inCall : {".handsfree_head_unit", ".headset_head_unit"}) uid.replace(inCall, ".a2dp_sink");
+    return uid;
 }
 
 QString obstacleOf(const AudioDeviceInfo& device, AudioDevices::Direction direction) {

@@ -88,6 +88,10 @@ private:
     std::unique_ptr<State> state_;
 };
 
+// The UID that a device has here, for one that the system gives or a show has stored: a Bluetooth headset has two, the
+// other one while its microphone is in use.
+QString lastingUid(QString uid);
+
 // Why nothing is heard of a device that is there; empty when all is well.
 QString obstacleOf(const AudioDeviceInfo& device, AudioDevices::Direction direction);
 

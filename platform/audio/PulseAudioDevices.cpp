@@ -14,17 +14,6 @@
 
 namespace vela {
 
-namespace {
-
-// A Bluetooth headset whose microphone is in use plays under another name than otherwise.
-QString uidOf(QString name) {
-    if (name.startsWith("bluez_sink."))
-        for (const auto* inCall : {".handsfree_head_unit", ".headset_head_unit"}) name.replace(inCall, ".a2dp_sink");
-    return name;
-}
-
-} // namespace
-
 QByteArray pulseDeviceName(QByteArray uid) {
     for (char& letter : uid)
         if (!isalnum(uint8_t(letter)) && letter != '.' && letter != '-') letter = '_';
@@ -147,8 +136,8 @@ private:
             [](pa_context*, const pa_server_info* info, void* self) {
                 auto& told = static_cast<Connection*>(self)->told_;
                 if (!info) return;
-                told.defaultOutput = uidOf(QString::fromUtf8(info->default_sink_name));
-                told.defaultInput = uidOf(QString::fromUtf8(info->default_source_name));
+                told.defaultOutput = QString::fromUtf8(info->default_sink_name);
+                told.defaultInput = QString::fromUtf8(info->default_source_name);
             },
             this));
         done(pa_context_get_sink_info_list(
@@ -171,8 +160,7 @@ private:
     template <typename Info> void add(const Info& info, int AudioDeviceInfo::*channels) {
         // Our own virtual devices have UIDs with letters that the server takes out of names.
         const char* const ownUid = pa_proplist_gets(info.proplist, "velaCast.uid");
-        const bool isOurs = ownUid && pulseDeviceName(ownUid) == info.name;
-        const QString uid = isOurs ? QString::fromUtf8(ownUid) : uidOf(QString::fromUtf8(info.name));
+        const QString uid = QString::fromUtf8(ownUid && pulseDeviceName(ownUid) == info.name ? ownUid : info.name);
         // One that plays and records is told of twice.
         const auto known = std::ranges::find(told_.devices, uid, &AudioDeviceInfo::uid);
         AudioDeviceInfo& device = known == told_.devices.end() ? told_.devices.emplace_back() : *known;

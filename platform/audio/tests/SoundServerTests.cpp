@@ -157,10 +157,12 @@ TEST_F(SoundServerDevices, PlayOnAHeadsetWhileItsMicrophoneIsInUse) {
 
     server.run({"pactl", "unload-module", "module-null-sink"});
     ASSERT_TRUE(spinUntil([&] { return !devices->isAlive(id); }, Patience));
-    load("bluez_sink.AA_BB.handsfree_head_unit");
+    const QString inCall = "bluez_sink.AA_BB.handsfree_head_unit";
+    load(inCall);
     EXPECT_TRUE(spinUntil([&] { return devices->isAlive(id); }, Patience));
     EXPECT_TRUE(spinUntil([&] { return devices->defaultDevice(AudioDevices::Output) == id; }, Patience));
     EXPECT_TRUE(devices->deviceForUid(uid + ".monitor").has_value());
+    EXPECT_TRUE(devices->deviceForUid(inCall).has_value()) << "as a show has it that was set up during a call";
     calls = 0;
     EXPECT_TRUE(spinUntil([&] { return calls > 20; }, Patience));
 }

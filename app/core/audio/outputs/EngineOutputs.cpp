@@ -53,7 +53,7 @@ QList<Ref<AudioOutput>> EngineOutputs::availableOutputDevices() const {
 
 Ref<AudioOutput> EngineOutputs::outputDeviceForUID(const QString& uid) const {
     for (const auto& device : availableOutputDevices())
-        if (device->deviceUID() == uid) return device;
+        if (device->deviceUID() == lastingUid(uid)) return device;
     return nullptr;
 }
 

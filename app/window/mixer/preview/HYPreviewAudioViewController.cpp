@@ -115,7 +115,8 @@ void HYPreviewAudioViewController::updateAudioDeviceMenu() {
     for (const AudioDeviceInfo& device : devices->devices())
         if (device.outputChannels > 0)
             audioDevicePopUpButton_->addItem(device.name.isEmpty() ? "Unknown Device" : device.name, device.uid);
-    if (!audioDevicePopUpButton_->selectItemWithRepresentedObject(chosen)) audioDevicePopUpButton_->setCurrentIndex(0);
+    if (!audioDevicePopUpButton_->selectItemWithRepresentedObject(lastingUid(chosen)))
+        audioDevicePopUpButton_->setCurrentIndex(0);
 }
 
 void HYPreviewAudioViewController::updatePlayerAudioDevice(const QString& uid) {
