@@ -25,14 +25,15 @@ DiskFile lookAt(const QString& path) {
     return isFile ? DiskFile{status.st_dev, status.st_size} : DiskFile();
 }
 
-// At another place each time, as the disk itself remembers what it has read.
+// Past the system's memory, so that a film there stays there, and at another place each time, as the disk itself
+// remembers what it has read.
 bool readFromDisk(const QString& path, qint64 size) {
-    constexpr qint64 part = 2 << 20; // the largest that the system forgets only as a whole
-    const FileDescriptor file(::open(QFile::encodeName(path).constData(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-    const qint64 place = qint64(hostTime() / 1000 % uint64_t((size + part - 1) / part)) * part;
-    for (const int advice : {POSIX_FADV_RANDOM, POSIX_FADV_DONTNEED}) ::posix_fadvise(file, place, part, advice);
-    char byte;
-    return ::pread(file, &byte, 1, place) > 0;
+    constexpr qint64 block = 4096; // which all disks can read at once
+    alignas(block) char bytes[block];
+    const FileDescriptor file(
+        ::open(QFile::encodeName(path).constData(), O_RDONLY | O_DIRECT | O_CLOEXEC | O_NONBLOCK));
+    const uint64_t blocks = uint64_t(size + block - 1) / block;
+    return ::pread(file, bytes, block, off_t(hostTime() / 1000 % blocks) * block) > 0;
 }
 
 } // namespace
@@ -42,7 +43,7 @@ void keepDisksAwake(const QStringList& files) {
         QString path;
         qint64 size = 0;
     };
-    std::map<dev_t, Largest> ofDisks; // of a large one the least is in memory
+    std::map<dev_t, Largest> ofDisks; // of a large one the disk remembers the least
     for (const QString& path : files) {
         const DiskFile file = lookAtFile(path, playingPatience, [path] { return lookAt(path); }).value_or(DiskFile());
         if (file.size == 0) continue;
