@@ -8,8 +8,6 @@
 #include "libs/mediawriters/rtmp/RtmpRateControl.h"
 #include "libs/mediawriters/rtmp/RtmpStream.h"
 
-#include <cmath>
-
 namespace vela {
 
 namespace {
@@ -138,12 +136,12 @@ void NMMORTMPWriter::send(const SampleBufferRef& coded) {
 // An encoder without delay counts pictures, and not their times. A source may bring more of them than it has told: a
 // screen comes slowly until a film is shown on it.
 void NMMORTMPWriter::followPace(const MediaTime& time) {
+    if (const double seconds = (time - countedFrom_).seconds(); seconds >= 1) {
+        pace_ = std::max(1.0, picturesSince_ / seconds / std::max(1.0, videoEncoderSettings().expectedFrameRate));
+        countedFrom_ = time;
+        picturesSince_ = 0;
+    }
     ++picturesSince_;
-    const double seconds = (time - countedFrom_).seconds();
-    if (seconds < 1) return;
-    pace_ = std::max(1.0, picturesSince_ / seconds / std::max(1.0, videoEncoderSettings().expectedFrameRate));
-    countedFrom_ = time;
-    picturesSince_ = 0;
 }
 
 void NMMORTMPWriter::sendVideo(const SampleBufferRef& coded) {
@@ -179,7 +177,9 @@ void NMMORTMPWriter::adjust(int64_t sentBytes) {
     const int64_t rate = control_->update(stream_->waitingBytes(), sentBytes);
     const StreamState state = control_->state();
     lock.unlock();
-    if (rate != before || std::abs(pace_ - toldPace_) > 0.1) updateAvarageBitRate(quint64(rate));
+    // A graphics card begins anew for another rate, so it is not told of each change of a screen's pace.
+    const double change = pace_ / toldPace_;
+    if (rate != before || change > 1.1 || change < 0.6) updateAvarageBitRate(quint64(rate));
     statistics_.set(kNMMOStatisticStreamState, int(state));
     const quint64 dropped = statistics_.NSUIntergerForKey(kNMMOStatisticInputDroppedFrames);
     statistics_.set(kNMMOStatisticStreamEncoderState, int(dropped > std::exchange(droppedBefore_, dropped)));
