@@ -56,8 +56,9 @@ ApiType::Action command(std::function<void(ShowCommands&)> perform) {
 // Two may press at once, or one twice. The second press cuts neither the countdown nor the end of the show short.
 bool hasJustBegun(const ApiObject& show, const QString& action, double pressedAt) {
     const auto commands = show.document()->commands();
-    const HYLiveState begun = action == "setLive" ? HYLiveState::Preview : HYLiveState::LiveShutdown;
-    return commands->showState() == begun && !commands->wasStateSeen(pressedAt);
+    const HYLiveState state = commands->showState();
+    const bool isBegun = state == HYLiveState::Preview ? action != "setOff" : state == HYLiveState::LiveShutdown;
+    return isBegun && !commands->wasStateSeen(pressedAt);
 }
 
 std::vector<Token> observe(const ApiObject& show, const Block& changed) {

@@ -110,7 +110,10 @@ TEST_F(Api, TwoWhoPressAtOnceCutNeitherCountdownNorEndShort) {
     const struct {
         QString action;
         std::string begun, then;
-    } cases[] = {{"/setLive", "\"preview\"", "\"live\""}, {"/setOff", "\"shutdown\"", "\"off\""}};
+    } cases[] = {{"/setLive", "\"preview\"", "\"live\""},
+                 {"/setOff", "\"shutdown\"", "\"off\""},
+                 {"/toggleLive", "\"preview\"", "\"live\""},
+                 {"/toggleLive", "\"shutdown\"", "\"off\""}};
     const auto pressed = [](double later) { return "?asked=" + QString::number(hostSeconds() + later, 'f'); };
     for (const auto& [action, begun, then] : cases) {
         const QString atOnce = D + action + pressed(0);
