@@ -6,21 +6,16 @@
 #include "app/base/uikit/controls/kit/Form.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "app/base/uikit/controls/menus/KeyRoute.h"
-#include "app/base/uikit/values/HYShowStateProvider.h"
-#include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/show/HYShowController.h"
 #include "app/core/show/HYShowMetadata.h"
 #include "app/core/show/HYShowSettings.h"
 #include "app/core/show/Show.h"
 #include "app/window/editors/controls/HYDatePicker.h"
 #include "platform/data/UserDefaults.h"
-#include "platform/object/NotificationCenter.h"
-#include "platform/threads/MainThread.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/PopUpButton.h"
 
 #include <QScopeGuard>
-#include <array>
 
 namespace vela {
 
@@ -47,23 +42,10 @@ void addRateMenu(Form& form, const QString& label, Property<T>& rate, const std:
     QObject::connect(popUp, &QComboBox::activated, popUp, [popUp, &rate] { rate.setVariant(popUp->selectedObject()); });
 }
 
-// While the show runs, or an output that depends on its settings.
-bool isBusy(const Show& show) {
-    using Provider = HYShowStateProvider;
-    const auto runs = [&](unsigned type) {
-        return show.outputDestinationManager->getValueOfProperty(Provider::HighestLiveState, type).toInt() >
-               int(HYLiveState::Preview);
-    };
-    return isOnAir(show.showController->showState()) ||
-           std::ranges::any_of(std::array<unsigned, 5>{Provider::Recording, Provider::Stream, Provider::Playout,
-                                                       Provider::NDISender, Provider::PartnerCall},
-                               runs);
-}
-
 } // namespace
 
 Ref<ViewController> detailsViewController(const Ref<Show>& document) {
-    if (isBusy(*document)) return make<HYShowSettingsStatusViewController>(document);
+    if (document->showController->showSettings->areInUse()) return make<HYShowSettingsStatusViewController>(document);
     return make<HYShowSettingsViewController>(document);
 }
 
@@ -122,20 +104,10 @@ QWidget* HYShowSettingsViewController::loadView() {
 
 // The pane may stand open while a phone starts the show.
 void HYShowSettingsViewController::viewDidLoad() {
-    const auto controller = document_.lock()->showController;
-    const auto update = [weak = weakOf(this)] {
-        dispatch_async_to_main_if_needed([weak] {
-            const auto self = weak.lock();
-            const auto show = self ? self->document_.lock() : nullptr;
-            if (!show) return;
-            if (isBusy(*show)) endTypingIn(*self->view());
-            self->view()->setEnabled(!isBusy(*show));
-        });
-    };
-    tokens_.push_back(controller->showState.observe(this, [update](HYLiveState) { update(); }));
-    tokens_.push_back(NotificationCenter::shared().observe(this,
-                                                           HYShowControllerOutputDestinationStateDidChangeNotification,
-                                                           controller.get(), [update](Notification&) { update(); }));
+    useToken_ = showSettings_->areInUse.observe(this, [this](bool areInUse) {
+        if (areInUse) endTypingIn(*view());
+        view()->setEnabled(!areInUse);
+    });
 }
 
 void HYShowSettingsViewController::addFormat(Form& form) {
@@ -190,8 +162,8 @@ void HYShowSettingsViewController::proposeTime(Time time, double seconds) {
     const auto trial = showSettings_->copy();
     propertyOf(time, *trial) = seconds;
     const auto answer = trial->showDurationDoesValidate();
-    const auto show = document_.lock(); // may have gone on air before the answer
-    if (answer == HYShowSettings::RevertChange || !show || isBusy(*show)) return;
+    // The show may have gone on air before the answer.
+    if (answer == HYShowSettings::RevertChange || showSettings_->areInUse()) return;
     if (answer == HYShowSettings::AdjustDuration)
         trial->duration = trial->duration() + trial->startOffset() + trial->endOffset();
     if (time != Duration) propertyOf(time, *showSettings_) = seconds;

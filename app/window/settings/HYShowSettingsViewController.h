@@ -42,7 +42,7 @@ private:
     Property<double>& propertyOf(Time time, HYShowSettings& settings) const;
 
     bool isValidating_ = false;
-    std::vector<Token> tokens_;
+    Token useToken_;
 };
 
 // The show's settings only to be read, as they were when the view was made.
