@@ -46,6 +46,29 @@ QSizeF desiredSize(const HttpServerRequest& request) {
     return {side("width"), side("height")};
 }
 
+Error noPicture() {
+    return apiError(404, "There is no picture.");
+}
+
+// One by one, and behind all that is live: the handlers are for those who press something. A panel that asks by the
+// clock may have given up on a picture before it is made, so only so many wait.
+void sendPicture(const RemoteExchange& exchange, const LatestFrame& latestFrame, const PictureFormat& format) {
+    constexpr int mostWaiting = 64;
+    static const auto& encoding = *new Queue(QStringLiteral("Pictures"), Queue::Serial, Queue::Quality::Utility);
+    static std::atomic<int> waiting = 0;
+    if (++waiting > mostWaiting) {
+        --waiting;
+        return exchange.sendError(apiError(503, "Too many pictures are waiting to be made."));
+    }
+    encoding.async([exchange, latestFrame, format] {
+        --waiting;
+        const VideoFrameRef frame = latestFrame().value_or(nullptr);
+        const QByteArray picture = frame ? format.encode(*frame) : QByteArray();
+        picture.isEmpty() ? exchange.sendError(noPicture())
+                          : exchange.send({200, {{"Content-Type", format.type()}}, picture});
+    });
+}
+
 void handlePictureRequest(const RemoteExchange& exchange) {
     if (!exchange.connection) return;
     const HttpServerRequest& request = exchange.request;
@@ -60,8 +83,7 @@ void handlePictureRequest(const RemoteExchange& exchange) {
         return exchange.sendError(apiError(
             400, "Format parameter not understood. Available formats: png (default), jpg, jpeg, mpng, mjpeg, mjpg."));
     const PictureFormat format{name.endsWith("png"), desiredSize(request)};
-    const Error noPicture = apiError(404, "There is no picture.");
-    if (!(*latestFrame)().value_or(nullptr)) return exchange.sendError(noPicture);
+    if (!(*latestFrame)().value_or(nullptr)) return exchange.sendError(noPicture());
 
     if (name.startsWith('m')) {
         const double rate = std::min(positiveParameter(request, "fps"), 120.0); // no show has more
@@ -70,14 +92,7 @@ void handlePictureRequest(const RemoteExchange& exchange) {
             exchange.sendError(apiError(503, "There are too many picture streams."));
         return;
     }
-    // One by one, and behind all that is live. The handlers are for those who press something.
-    static const auto& encoding = *new Queue(QStringLiteral("Pictures"), Queue::Serial, Queue::Quality::Utility);
-    encoding.async([exchange, latest = *latestFrame, format, noPicture] {
-        const VideoFrameRef frame = latest().value_or(nullptr);
-        const QByteArray picture = frame ? format.encode(*frame) : QByteArray();
-        picture.isEmpty() ? exchange.sendError(noPicture)
-                          : exchange.send({200, {{"Content-Type", format.type()}}, picture});
-    });
+    sendPicture(exchange, *latestFrame, format);
 }
 
 const bool added = addRemoteRoute({"/api/v1/documents/*/picture", {"GET"}, handlePictureRequest}) &&

@@ -36,14 +36,19 @@ TEST_F(Scripts, APressDoesNotWaitForPictures) {
     std::promise<void> drawn;
     source->scheduleVideoFrame(std::make_shared<SlowFrame>(drawn.get_future().share()));
     const QString picture = apiEndpointForSource(show->identifier(), source->identifier()) + "/picture";
-    int pictures = 0;
+    constexpr int requests = 80; // more than may wait
+    int answered = 0, refused = 0;
     bool isPressed = false;
-    for (int client = 0; client < 8; ++client)
-        sendRequest({QUrl(httpUrlForEndpoint(picture))}, Queue::main(), [&](const auto&) { ++pictures; });
+    for (int i = 0; i < requests; ++i)
+        sendRequest({QUrl(httpUrlForEndpoint(picture))}, Queue::main(), [&](const Result<HttpAnswer>& answer) {
+            ++answered;
+            refused += answer && answer->status == 503;
+        });
     sendRequest({QUrl(httpUrlForEndpoint(D))}, Queue::main(), [&](const auto&) { isPressed = true; });
     EXPECT_TRUE(spinUntil([&] { return isPressed; }, 30000));
+    EXPECT_TRUE(spinUntil([&] { return refused > 0; }, 30000)) << "else they pile up for hours";
     drawn.set_value();
-    EXPECT_TRUE(eventually([&] { return pictures == 8 && isPressed; }));
+    EXPECT_TRUE(eventually([&] { return answered == requests && isPressed; }));
 }
 
 TEST_F(Scripts, GetNoSoundWhenTheyWantNone) {
