@@ -50,6 +50,15 @@ int main(int argc, char** argv) {
         QDir(home.path()).mkdir(folder);
         qputenv(variable, home.filePath(folder).toLocal8Bit());
     }
+    // So do recordings and pictures.
+    QFile folders(home.filePath("config/user-dirs.dirs"));
+    if (!folders.open(QFile::WriteOnly)) return 1;
+    for (const char* folder : {"Desktop", "Documents", "Download", "Music", "Pictures", "Videos"}) {
+        QDir(home.path()).mkdir(folder);
+        folders.write(
+            QStringLiteral("XDG_%1_DIR=\"%2\"\n").arg(QString(folder).toUpper(), home.filePath(folder)).toUtf8());
+    }
+    folders.close();
     // Shared memory has names of the test's own. A test program that is started by a test shares it with that one.
     if (qEnvironmentVariableIsEmpty("VELA_SHARED_OBJECTS"))
         qputenv("VELA_SHARED_OBJECTS", "velaCastTests" + QByteArray::number(getpid()) + '-');
