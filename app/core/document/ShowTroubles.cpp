@@ -6,11 +6,29 @@
 #include "app/core/show/HYShowController.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
+#include "platform/threads/Log.h"
 #include "platform/threads/Queue.h"
 
 namespace vela {
 
 static const bool added = addShowAttachment<ShowTroubles>();
+
+// Whether one of them is the same. A state may count something in its text, second by second.
+static bool isAmong(const NamedTroubles& told, const NamedTrouble& one) {
+    const bool isState = one.trouble.kind == Trouble::Kind::State;
+    return std::ranges::any_of(told, [&](const NamedTrouble& each) {
+        return each.names == one.names &&
+               (each.trouble.text == one.trouble.text || (isState && each.trouble.subject == one.trouble.subject));
+    });
+}
+
+// For whoever looks the next morning: by then it may be over.
+static void logChanges(const NamedTroubles& before, const NamedTroubles& now) {
+    for (const NamedTrouble& one : now)
+        if (!isAmong(before, one)) velaLog(LogGeneral, 1, "Trouble: " + one.text());
+    for (const NamedTrouble& one : before)
+        if (!isAmong(now, one)) velaLog(LogGeneral, 1, "Over: " + one.text());
+}
 
 QString NamedTrouble::text() const {
     return names.isEmpty() ? trouble.text
@@ -99,6 +117,7 @@ void ShowTroubles::update() {
     const QStringList titles = titlesApart(outputs);
     for (qsizetype index = 0; index < outputs.size(); ++index) found.add(titles[index], *outputs[index]->troubles());
     std::ranges::stable_sort(found, std::ranges::greater(), [](const NamedTrouble& one) { return one.trouble.weight; });
+    logChanges(shown, found);
     if (found != shown()) shown = found;
 
     QMap<QString, NamedTroubles> byLayer;

@@ -267,6 +267,7 @@ void HYOutputDestination::didTryToRun(const Error& error) {
     if (!take(Step::Running)) return;
     presentDetails(detailsOfRun());
     runDidBegin();
+    velaLog(LogGeneral, 1, description() + " has started");
     if (const QString name = kind().usageName; !name.isEmpty())
         HYDiagnostics::shared().reportEventWithName(name + "Started", usageAtStart());
     didStart({});
@@ -312,6 +313,7 @@ void HYOutputDestination::didFinish(const std::optional<GoingOn>& goingOn, const
 
 void HYOutputDestination::tellStop(const Error& reason, double secondsRunning) {
     logEvent(QStringLiteral("Stopped"));
+    velaLog(LogGeneral, 1, description() + " has stopped");
     QVariantMap usage{{"Duration", secondsRunning}};
     if (reason) usage["Error"] = reason.localizedDescription();
     if (const QString name = kind().usageName; !name.isEmpty())

@@ -306,6 +306,33 @@ TEST_F(Commands, AShowTellsOfTheSourcesThatItUsesAndOfItsOutputs) {
     EXPECT_EQ(titlesApart(show->outputDestinationManager->toArray()), apart) << "none has the name of another";
 }
 
+// Where nobody sits beside it, as in a lecture hall.
+TEST_F(Commands, TheLogTellsTheNextMorningWhatRanAndWhatWasWrong) {
+    const auto show = smallShow();
+    const auto hall = addReel(*show, "Hall", false);
+    const auto troubles = show->attachment<ShowTroubles>();
+    const auto tells = [&](const QString& text, bool does) {
+        const auto isIt = [&](const NamedTrouble& one) { return one.trouble.text == text; };
+        return spinUntil([&] { return std::ranges::any_of(troubles->shown(), isIt) == does; }, 10000);
+    };
+    ::testing::internal::CaptureStderr();
+    hall->start();
+    EXPECT_TRUE(records(*hall));
+    for (const QString text : {"3 s wait", "4 s wait"}) {
+        hall->troubles->tell("tape", {.text = text});
+        EXPECT_TRUE(tells(text, true));
+    }
+    hall->troubles->withdraw("tape");
+    EXPECT_TRUE(tells("4 s wait", false));
+    hall->stop();
+    EXPECT_TRUE(spinUntil([&] { return !hall->isActive(); }, 10000));
+    const QString log = QString::fromStdString(::testing::internal::GetCapturedStderr());
+    for (const char* line : {"<ReelOutput \"Hall\"> has started\n", "Trouble: “Hall”: 3 s wait\n",
+                             "Over: “Hall”: 4 s wait\n", "<ReelOutput \"Hall\"> has stopped\n"})
+        EXPECT_EQ(log.count(line), 1) << line << log.toStdString();
+    EXPECT_FALSE(log.contains("Trouble: “Hall”: 4 s wait")) << "each second another line";
+}
+
 TEST_F(Commands, OutputsAreSavedAndThoseOfOlderShowsConverted) {
     auto show = smallShow();
     const QString uuid = addReel(*show, "Master", true)->uuid();
