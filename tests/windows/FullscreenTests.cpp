@@ -158,15 +158,31 @@ TEST_F(Fullscreen, EscapeIsMeantForAnAlertOnTheDeskFirst) {
 
 TEST_F(Fullscreen, AnswersEachStartAndEachStopAsAllOutputsDo) {
     const QString own = QGuiApplication::primaryScreen()->name();
-    testing::takeThroughAllSteps(*output, {{"screen", own}}, {{"screen", "Projector"}});
+    testing::takeThroughAllSteps(*output, {{"screen", own}}, {});
     EXPECT_FALSE(pictureWindow());
 }
 
-TEST_F(Fullscreen, DoesNotTakeAnotherScreenForOneThatIsMissing) {
-    output->settings->setValueForKey("screenName", "Projector");
+// As in a hall whose show starts by itself, before anybody has switched the projector on.
+TEST_F(Fullscreen, WaitsForAScreenThatIsMissingAndTakesNoOther) {
+    output->settings->setValueForKey("screenName", "Hall");
     output->start();
-    EXPECT_FALSE(output->isLive() || pictureWindow());
-    EXPECT_TRUE(output->troubles->callsForUser());
+    EXPECT_EQ(output->liveState(), HYLiveState::LiveStartup);
+    EXPECT_TRUE(spinUntil([&] { return output->troubles->gravest().text == "Hall is not connected"; }, 10000));
+    EXPECT_FALSE(pictureWindow());
+    QWidget desk;
+    ASSERT_TRUE(testing::VirtualDesktop::open(&desk, {20, 100, 400, 500}));
+    const Screens screens({{"Desk", "640/100x800/100+0+0"}, {"Hall", "640/100x800/100+640+0"}});
+    ASSERT_TRUE(spinUntil([] { return pictureWindow() != nullptr; }, 60000));
+    EXPECT_EQ(pictureWindow()->screen()->name(), "Hall");
+    EXPECT_EQ(output->liveState(), HYLiveState::Live);
+    output->stop();
+
+    output->settings->setValueForKey("screenName", "Side");
+    output->start();
+    output->settings->setValueForKey("screenName", "Desk");
+    EXPECT_TRUE(spinUntil([&] { return output->troubles->gravest().text == "Desk is in use"; }, 10000));
+    EXPECT_FALSE(pictureWindow()) << "somebody works there, and has only looked for another screen";
+    output->stop();
 }
 
 // As a projector is at first.

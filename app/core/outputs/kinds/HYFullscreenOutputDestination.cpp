@@ -73,6 +73,14 @@ Trouble noFreeScreen() {
             .advice = "Choose “Extend” or “Join Displays” in the settings of the desktop."};
 }
 
+Error noScreenIsFree() {
+    const Trouble reason = noFreeScreen();
+    return Error::describing(HYOutputDestinationError::domain, HYOutputDestinationError::DeviceUnavailable, reason.text,
+                             reason.advice.isEmpty()
+                                 ? "To cover the one that you work on, choose it by its name beside “Screen”."
+                                 : reason.advice);
+}
+
 // Moves and shrinks the frame until a corner of each show's window that it would hide stays in sight.
 QRect besideShows(const QWidget* window, QRect frame, QRect room) {
     constexpr int corner = 48;
@@ -308,22 +316,11 @@ QScreen* HYFullscreenOutputDestination::chosenScreen() const {
     return least == screens.end() ? nullptr : *least;
 }
 
-Error HYFullscreenOutputDestination::screenIsMissing() const {
-    constexpr int code = HYOutputDestinationError::DeviceUnavailable;
-    if (!ownSettings()->screenName().isEmpty()) return HYOutputDestinationError::errorWithCode(code);
-    const Trouble reason = noFreeScreen();
-    return Error::describing(HYOutputDestinationError::domain, code, reason.text,
-                             reason.advice.isEmpty()
-                                 ? "To cover the one that you work on, choose it by its name beside “Screen”."
-                                 : reason.advice);
-}
-
 void HYFullscreenOutputDestination::beginRun(bool, const Done& begun) {
     QScreen* screen = chosenScreen();
     if (screen && isComingBack_ && isInUse(screen)) return begun(screenIsInUse(*screen));
-    const bool waits = !screen && isComingBack_ && !ownSettings()->screenName().isEmpty();
-    if (!screen && !waits) return begun(screenIsMissing());
-    waits ? waitForScreen() : openWindow(screen);
+    if (!screen && ownSettings()->screenName().isEmpty()) return begun(noScreenIsFree());
+    screen ? openWindow(screen) : waitForScreen();
     videoProvider()->startVideoPovider();
     begun({});
 }
@@ -334,12 +331,17 @@ void HYFullscreenOutputDestination::restoreActivity() {
     isComingBack_ = false;
 }
 
-// A projector is often switched on after the show was opened.
+// A projector is often switched on after the show was opened, or has begun by itself.
 void HYFullscreenOutputDestination::waitForScreen() {
     troubles->tell("screen", ownSettings()->missing());
     screenToken_ = settings->observe(this, "summary", [this](const Change&) {
         QScreen* screen = chosenScreen();
-        if (!screen || isInUse(screen)) return;
+        if (!screen) return troubles->tell("screen", ownSettings()->missing());
+        if (isInUse(screen))
+            return troubles->tell("screen",
+                                  {.text = nameOf(screen) + " is in use",
+                                   .weight = Trouble::Weight::Error,
+                                   .advice = "To cover it all the same, stop the output and start it again."});
         troubles->withdraw("screen");
         openWindow(screen);
         updateLiveState();

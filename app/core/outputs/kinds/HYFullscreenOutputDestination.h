@@ -28,8 +28,8 @@ private:
     std::vector<Token> tokens_;
 };
 
-// Shows the program, or one source, on a whole screen. Escape stops it. When the screen is unplugged, the picture waits
-// for it and covers no other. So does one that was on when its show was saved.
+// Shows the program, or one source, on a whole screen. Escape stops it. When the screen is unplugged, or not there yet,
+// the picture waits for it and covers no other.
 class HYFullscreenOutputDestination : public HYWriterOutputDestination {
 public:
     using HYWriterOutputDestination::HYWriterOutputDestination;
@@ -50,7 +50,6 @@ protected:
 private:
     Ref<HYFullscreenSettings> ownSettings() const;
     QScreen* chosenScreen() const;
-    Error screenIsMissing() const;
     void openWindow(QScreen* screen);
     void waitForScreen();
     void screenDidChange();
