@@ -106,6 +106,12 @@ bool HYAudioOutputDestinationSettings::ready() const {
     return device && device->deviceIsConnected() && audio && audio->hasAudio();
 }
 
+bool HYAudioOutputDestinationSettings::lacksOnlyDevice() const {
+    const auto device = outputDevice();
+    const auto audio = audioProvider();
+    return !deviceUID().isEmpty() && device && !device->deviceIsConnected() && audio && audio->hasAudio();
+}
+
 Trouble HYAudioOutputDestinationSettings::missing() const {
     const auto device = outputDevice();
     if (device && ready()) return {.text = device->obstacle};
@@ -164,11 +170,14 @@ Ref<HYAudioOutputDestinationSettings> HYAudioOutputDestination::ownSettings() co
 
 bool HYAudioOutputDestination::mayRun() {
     ownSettings()->lookUpDevice(); // the default may be another one by now
-    return HYWriterOutputDestination::mayRun();
+    return HYWriterOutputDestination::mayRun() || (isInShow() && ownSettings()->lacksOnlyDevice() && isAllowed());
 }
 
+// The loudspeakers of a hall are often switched on after its show has begun by itself.
 void HYAudioOutputDestination::beginRun(bool, const Done& begun) {
-    if (const auto connected = connect(); !connected) return begun(connected.error());
+    const auto connected = connect();
+    if (!connected && !ownSettings()->lacksOnlyDevice()) return begun(connected.error());
+    troubles->tell("device", ownSettings()->missing());
     ownSettings()->keepsDevice = true;
     audioProvider()->startAudioProvider();
     followChanges();

@@ -20,6 +20,8 @@ public:
     // An output that plays waits for the device that it has, also when the system's default is another one by now.
     std::atomic<bool> keepsDevice = false;
     QList<int> channelMap() const;
+    // A start waits for a device that was chosen and is not there.
+    bool lacksOnlyDevice() const;
 
     void cleanup() override;
     bool ready() const override;
@@ -39,8 +41,8 @@ private:
     std::vector<Token> tokens_;
 };
 
-// Plays a mix on a sound device. While it runs it follows its settings, and when the device goes away it stays live and
-// plays on as soon as that is back.
+// Plays a mix on a sound device. While it runs it follows its settings, and when the device goes away, or was not there
+// yet, it stays live and plays as soon as that is there.
 class HYAudioOutputDestination : public HYWriterOutputDestination {
 public:
     using HYWriterOutputDestination::HYWriterOutputDestination;

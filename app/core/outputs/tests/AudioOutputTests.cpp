@@ -180,6 +180,17 @@ TEST_F(AudioOutputs, PlayOnWhenTheirDeviceIsBack) {
     EXPECT_TRUE(spinUntil([&] { return output->troubles->isEmpty(); }, Patience));
 }
 
+// As in a hall whose show starts by itself, before anybody has switched the loudspeakers on.
+TEST_F(AudioOutputs, PlayOnceTheirDeviceIsThere) {
+    const auto output = add("usb");
+    output->start();
+    EXPECT_TRUE(output->isActive());
+    EXPECT_TRUE(spinUntil([&] { return output->troubles->gravest().text.contains("is not connected"); }, Patience));
+    control({"load-module", "module-remap-sink", "master=nowhere", "sink_name=usb"});
+    EXPECT_TRUE(plays("usb", 0.125f, 0.25f));
+    EXPECT_TRUE(spinUntil([&] { return output->troubles->isEmpty(); }, Patience));
+}
+
 // Headphones are pulled out, and the system's next device are the loudspeakers of a hall with open microphones.
 TEST_F(AudioOutputs, TheSystemsNextDeviceDoesNotTakeOver) {
     const QStringList plugIn{"load-module", "module-remap-sink", "master=nowhere", "sink_name=usb",
