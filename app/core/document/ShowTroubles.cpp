@@ -13,6 +13,16 @@ namespace vela {
 
 static const bool added = addShowAttachment<ShowTroubles>();
 
+// Of each thing by itself: others may share its trouble for a while.
+static NamedTroubles apart(const NamedTroubles& all) {
+    NamedTroubles each;
+    for (const NamedTrouble& one : all) {
+        if (one.names.isEmpty()) each.append(one);
+        for (const QString& name : one.names) each.append(NamedTrouble{{name}, one.trouble});
+    }
+    return each;
+}
+
 // Whether one of them is the same. A state may count something in its text, second by second.
 static bool isAmong(const NamedTroubles& told, const NamedTrouble& one) {
     const bool isState = one.trouble.kind == Trouble::Kind::State;
@@ -117,8 +127,10 @@ void ShowTroubles::update() {
     const QStringList titles = titlesApart(outputs);
     for (qsizetype index = 0; index < outputs.size(); ++index) found.add(titles[index], *outputs[index]->troubles());
     std::ranges::stable_sort(found, std::ranges::greater(), [](const NamedTrouble& one) { return one.trouble.weight; });
-    logChanges(shown, found);
-    if (found != shown()) shown = found;
+    if (found != shown()) {
+        logChanges(apart(shown()), apart(found));
+        shown = found;
+    }
 
     QMap<QString, NamedTroubles> byLayer;
     for (const auto& layer : owner->layers->layers()) {

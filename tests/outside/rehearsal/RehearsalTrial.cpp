@@ -154,6 +154,7 @@ QStringList unexplained(const QStringList& log) {
                   "|filling audio buffer with silence"                  // a sender that pauses, or a busy machine
                   "|set_realtime|Internet|No Video Encoder for 'muxa'"  // what this machine lacks
                   "|The main thread was busy"                           // names types, and tells of the machine
+                  "|\\] (Trouble|Over): "                               // what the operator reads, too
                   "|Application init");                                 // names its steps
     QStringList lines;
     for (const QString& line : log)

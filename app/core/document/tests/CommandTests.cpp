@@ -322,13 +322,18 @@ TEST_F(Commands, TheLogTellsTheNextMorningWhatRanAndWhatWasWrong) {
         hall->troubles->tell("tape", {.text = text});
         EXPECT_TRUE(tells(text, true));
     }
-    hall->troubles->withdraw("tape");
+    const auto side = addReel(*show, "Side", false);
+    side->troubles->tell("tape", {.text = "4 s wait"});
+    const auto isShared = [](const NamedTrouble& one) { return one.names.size() == 2; };
+    EXPECT_TRUE(spinUntil([&] { return std::ranges::any_of(troubles->shown(), isShared); }, 10000));
+    for (const auto& each : {hall, side}) each->troubles->withdraw("tape");
     EXPECT_TRUE(tells("4 s wait", false));
     hall->stop();
     EXPECT_TRUE(spinUntil([&] { return !hall->isActive(); }, 10000));
     const QString log = QString::fromStdString(::testing::internal::GetCapturedStderr());
-    for (const char* line : {"<ReelOutput \"Hall\"> has started\n", "Trouble: “Hall”: 3 s wait\n",
-                             "Over: “Hall”: 4 s wait\n", "<ReelOutput \"Hall\"> has stopped\n"})
+    for (const char* line :
+         {"<ReelOutput \"Hall\"> has started\n", "Trouble: “Hall”: 3 s wait\n", "Trouble: “Side”: 4 s wait\n",
+          "Over: “Hall”: 4 s wait\n", "<ReelOutput \"Hall\"> has stopped\n"})
         EXPECT_EQ(log.count(line), 1) << line << log.toStdString();
     EXPECT_FALSE(log.contains("Trouble: “Hall”: 4 s wait")) << "each second another line";
 }
