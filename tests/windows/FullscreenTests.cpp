@@ -167,10 +167,15 @@ TEST_F(Fullscreen, WaitsForAScreenThatIsMissingAndTakesNoOther) {
     output->settings->setValueForKey("screenName", "Hall");
     output->start();
     EXPECT_EQ(output->liveState(), HYLiveState::LiveStartup);
-    EXPECT_TRUE(spinUntil([&] { return output->troubles->gravest().text == "Hall is not connected"; }, 10000));
+    EXPECT_EQ(output->troubles->gravest().text, "Hall is not connected") << "whoever has pressed Start is told at once";
     EXPECT_FALSE(pictureWindow());
     QWidget desk;
     ASSERT_TRUE(testing::VirtualDesktop::open(&desk, {20, 100, 400, 500}));
+    {
+        const Screens mirrored({{"Desk", "1280/100x800/100+0+0"}, {"Hall", "640/100x480/100+0+0"}});
+        EXPECT_TRUE(spinUntil([&] { return output->troubles->gravest().text.contains("shows the same"); }, 10000));
+        EXPECT_FALSE(pictureWindow()) << "it would hide the desk, too";
+    }
     const Screens screens({{"Desk", "640/100x800/100+0+0"}, {"Hall", "640/100x800/100+640+0"}});
     ASSERT_TRUE(spinUntil([] { return pictureWindow() != nullptr; }, 60000));
     EXPECT_EQ(pictureWindow()->screen()->name(), "Hall");

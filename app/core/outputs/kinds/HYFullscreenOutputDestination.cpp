@@ -81,6 +81,14 @@ Error noScreenIsFree() {
                                  : reason.advice);
 }
 
+// Why the picture waits although the chosen screen is there, or any would do.
+Trouble obstacleOn(const QScreen* screen) {
+    if (!screen || showSame(screen, mirror())) return noFreeScreen();
+    return {.text = nameOf(screen) + " is in use",
+            .weight = Trouble::Weight::Error,
+            .advice = "To cover it all the same, stop the output and start it again."};
+}
+
 // Moves and shrinks the frame until a corner of each show's window that it would hide stays in sight.
 QRect besideShows(const QWidget* window, QRect frame, QRect room) {
     constexpr int corner = 48;
@@ -333,18 +341,17 @@ void HYFullscreenOutputDestination::restoreActivity() {
 
 // A projector is often switched on after the show was opened, or has begun by itself.
 void HYFullscreenOutputDestination::waitForScreen() {
-    troubles->tell("screen", ownSettings()->missing());
-    screenToken_ = settings->observe(this, "summary", [this](const Change&) {
+    screenToken_ = settings->observe(this, "summary", Initial, [this](const Change&) {
         QScreen* screen = chosenScreen();
-        if (!screen) return troubles->tell("screen", ownSettings()->missing());
-        if (isInUse(screen))
-            return troubles->tell("screen",
-                                  {.text = nameOf(screen) + " is in use",
-                                   .weight = Trouble::Weight::Error,
-                                   .advice = "To cover it all the same, stop the output and start it again."});
-        troubles->withdraw("screen");
-        openWindow(screen);
-        updateLiveState();
+        if (screen && !isInUse(screen)) {
+            troubles->withdraw("screen");
+            openWindow(screen);
+            return updateLiveState();
+        }
+        const bool isMissing = !screen && !ownSettings()->screenName().isEmpty();
+        Trouble obstacle = isMissing ? ownSettings()->missing() : obstacleOn(screen);
+        obstacle.kind = Trouble::Kind::CallsForUser; // whoever has pressed Start is told at once
+        troubles->tell("screen", obstacle);
     });
 }
 
