@@ -177,7 +177,9 @@ bool HYAudioOutputDestination::mayRun() {
 void HYAudioOutputDestination::beginRun(bool, const Done& begun) {
     const auto connected = connect();
     if (!connected && !ownSettings()->lacksOnlyDevice()) return begun(connected.error());
-    troubles->tell("device", ownSettings()->missing());
+    Trouble missing = ownSettings()->missing();
+    missing.kind = Trouble::Kind::Event; // told before the start, too: no gap
+    troubles->tell("device", missing);
     ownSettings()->keepsDevice = true;
     audioProvider()->startAudioProvider();
     followChanges();
