@@ -298,9 +298,12 @@ Trouble HYStreamWriterOutputDestination::troubleWithNetwork() const {
     return {};
 }
 
+// What is lost now and then, as beside a game, shows only over a longer span than the last second.
 Trouble HYStreamWriterOutputDestination::troubleWithSpeed() const {
     const auto writer = streamWriter();
-    if (!writer || writer->statisticsDictionary().NSUIntergerForKey(kNMMOStatisticStreamEncoderState) == 0) return {};
+    if (!writer || (writer->statisticsDictionary().NSUIntergerForKey(kNMMOStatisticStreamEncoderState) == 0 &&
+                    outputDispatcher->outputPerformanceState() <= HYOutputDispatcher::Normal))
+        return {};
     return {.text = droppedText(writer->statisticsDictionary()) + "because encoder too slow.",
             .weight = Trouble::Weight::Error,
             .advice = adviceOnSpeed};

@@ -130,6 +130,21 @@ TEST_F(Streaming, TheRecordingBesideItKeepsEveryFrame) {
                 HasSubstr("320,180," + std::to_string(recorded->frameCounter())));
 }
 
+// What is lost in the last second alone comes and goes too quickly to be read.
+TEST_F(Streaming, PicturesThatTheEncoderLosesNowAndThenAreTold) {
+    RtmpServer server;
+    aimAt(server.port());
+    output->start();
+    ASSERT_TRUE(sendsPictures());
+    const auto dispatcher = output->outputDispatcher();
+    const auto isTold = [&] {
+        dispatcher->outputPerformanceState = HYOutputDispatcher::SlightlyLower; // it would soon find that all is well
+        return std::ranges::any_of(output->troubles->shown(),
+                                   [](const Trouble& one) { return one.text.endsWith("because encoder too slow."); });
+    };
+    EXPECT_TRUE(spinUntil(isTold, 60000));
+}
+
 // What was on when a show was saved is on again when it opens. Graphics cards would never be tried beside it.
 TEST_F(Streaming, CardsAreTriedBesideAProjectorThatGoesOnButNoStream) {
     auto& controller = HYDocumentController::sharedDocumentController();
