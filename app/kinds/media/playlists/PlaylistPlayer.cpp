@@ -58,11 +58,8 @@ void PlaylistPlayer::begin() {
         storedOrder_ = order_;
     }
     if (mode_ != Mode::Off && source_.nonStopActive() && source_.restartOnLiveActive()) {
-        order_ = drawOrder();
-        if (!wasChosen_)
-            currentItem_ = nullptr;
-        else if (source_.randomActive() && order_.removeOne(currentItem_))
-            order_.prepend(currentItem_); // or those before it would be left out
+        if (!wasChosen_) currentItem_ = nullptr;
+        order_ = drawOrder(currentItem_);
     }
     updateCurrentItem(currentItem_);
     prepareNext();
@@ -70,9 +67,12 @@ void PlaylistPlayer::begin() {
 
 // ---- The order
 
-PlaylistItems PlaylistPlayer::drawOrder() const {
+// A random one begins with the item that is there already, or those before it would be left out.
+PlaylistItems PlaylistPlayer::drawOrder(const Item& first) const {
     PlaylistItems order = source_.playlist();
-    if (source_.randomActive()) std::shuffle(order.begin(), order.end(), *QRandomGenerator::global());
+    if (!source_.randomActive()) return order;
+    std::shuffle(order.begin(), order.end(), *QRandomGenerator::global());
+    if (order.removeOne(first)) order.prepend(first);
     return order;
 }
 
@@ -85,10 +85,10 @@ qsizetype PlaylistPlayer::placeOfCurrent() const {
 void PlaylistPlayer::updateCurrentPlaylist() {
     std::lock_guard lock(mutex_);
     PlaylistItems past = order_.first(placeOfCurrent() + 1);
-    order_ = drawOrder();
+    order_ = drawOrder(currentItem_);
     nextOrder_ = drawOrder();
     skipped_.clear();
-    if (mode_ == Mode::Preview) storedOrder_ = order_;
+    if (mode_ == Mode::Preview) storedOrder_ = drawOrder(storedItem_);
     if (!order_.contains(storedItem_)) storedItem_ = nullptr;
     if (order_.contains(currentItem_)) return updateCurrentItem(currentItem_);
     if (source_.randomActive()) past.clear(); // in another order that place means nothing

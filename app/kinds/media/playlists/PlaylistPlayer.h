@@ -51,7 +51,7 @@ private:
     // All of these under the mutex.
     void leave(Mode mode);
     void begin();
-    PlaylistItems drawOrder() const;
+    PlaylistItems drawOrder(const Item& first = nullptr) const;
     qsizetype placeOfCurrent() const; // in the order; -1 before the first
     void updateCurrentItem(const Item& item);
     Turn nextTurn() const;

@@ -423,6 +423,20 @@ TEST_F(Playlist, ARandomListPlaysAllThatIsLeftAfterAnItemThatIsRemovedOnAir) {
     EXPECT_THAT(seen.sliced(1), ::testing::UnorderedElementsAre(16, 64, 80, 96));
 }
 
+TEST_F(Playlist, ARandomListPlaysAllTheOthersWhenOneIsAddedOnAir) {
+    const QList<int> others{16, 64, 80, 96, 112, 128, 144, 160};
+    add({film(16), second()});
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(playsUntil([&] { return !seen.isEmpty() && seen.last() == 48; }));
+    source->randomActive = true;
+    QStringList added;
+    for (const int width : others.sliced(1)) added.append(film(width));
+    add(added);
+    seen.clear();
+    ASSERT_TRUE(playsToTheEnd());
+    EXPECT_THAT(seen.sliced(1), ::testing::UnorderedElementsAreArray(others));
+}
+
 TEST_F(Playlist, WhenItsListIsClearedOnAirItEndsWithTheItemThatPlays) {
     add({film(16), second()});
     source->loopActive = true;
