@@ -88,6 +88,8 @@ void LiveSwitches::add(const Ref<HYVideoLayer>& layer) {
     Member member{layer, {}};
     auto known = unchangedSources(*layer);
     if (const auto setting = layer->requestedSetting()) await(*setting, member.sources, known);
+    if (layer->liveState() == HYLiveState::LiveShutdown) // its sources have not been off air
+        std::ranges::for_each(member.sources, &AwaitedSource::playAgainIfOver);
 
     double deadline = hostSeconds() + patience;
     std::list<Member> outdated; // its sources go on if they are wanted again

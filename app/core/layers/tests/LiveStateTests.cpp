@@ -96,10 +96,11 @@ public:
     bool bringFirstPicture() override { return wasAsked = true; }
     void holdFirstPicture(bool) override {}
     bool holdsFirstPicture() const override { return false; }
+    void playAgainIfOver() override { playsAgain = true; }
     void setIsCued(bool cued) override { isCued = cued; }
     bool canBeCued() const override { return true; }
 
-    std::atomic<bool> isCued = false, wasAsked = false;
+    std::atomic<bool> isCued = false, wasAsked = false, playsAgain = false;
 };
 
 static auto addFilterTemplate(const QString& path, const QList<PassedPort>& inputs) {
@@ -128,6 +129,19 @@ TEST_F(LiveState, ASourceWaitsOnlyForThoseThatItDrawsWith) {
     dead->scheduleVideoFrame(std::make_shared<NMNSImageFrame>(QImage(4, 4, QImage::Format_RGB32)));
     EXPECT_TRUE(spinUntil([&] { return layer->liveState() == Live; }));
     EXPECT_TRUE(masked->wasAsked);
+}
+
+TEST_F(LiveState, AFilmThatIsOverPlaysAgainWhenItsLayerIsWantedBeforeItIsOff) {
+    const auto film = make<Film>(show);
+    show->sourceRepository->appendSource(film);
+    const Layer layer = addLayer();
+    layer->editSetting()->setSource(film, videoA);
+    layer->toggleActiveState();
+    EXPECT_TRUE(spinUntil([&] { return layer->liveState() == Live; }));
+    layer->toggleActiveState();
+    EXPECT_FALSE(film->playsAgain);
+    layer->toggleActiveState();
+    EXPECT_TRUE(film->playsAgain);
 }
 
 TEST_F(LiveState, TheFilmOfALayerThatIsOffIsKeptReady) {

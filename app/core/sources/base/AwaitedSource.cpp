@@ -37,6 +37,10 @@ bool AwaitedSource::drawsWith(const AwaitedSource& other) const {
     return whole && whole->isUsingSource(dynamic_cast<const HYSource*>(other.source_.get()));
 }
 
+void AwaitedSource::playAgainIfOver() const {
+    if (auto* onDemand = dynamic_cast<FirstPictureOnDemand*>(source_.get())) onDemand->playAgainIfOver();
+}
+
 // A card with the source's name: what is on air must not be taken for a fault of the program.
 static VideoFrameRef placeholder(const QString& name) {
     QImage picture(1280, 720, QImage::Format_RGB32);

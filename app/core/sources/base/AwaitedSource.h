@@ -16,6 +16,8 @@ public:
     // From true to false the time of the source stands still, so that it begins on air with that picture. Nests.
     virtual void holdFirstPicture(bool holds) = 0;
     virtual bool holdsFirstPicture() const = 0;
+    // Its layer was on the way out, and is wanted again: what is over by now begins anew.
+    virtual void playAgainIfOver() {}
     // The operator may take the source next. A kind that needs time for its first picture gets it ready.
     virtual void setIsCued(bool /*isCued*/) {}
     virtual bool canBeCued() const { return false; }
@@ -31,6 +33,7 @@ public:
     // Whether the program can show it: its first picture is there, or none will come.
     bool isReady() const;
     bool drawsWith(const AwaitedSource& other) const;
+    void playAgainIfOver() const;
     // Whether both wait for the same source.
     friend bool operator==(const AwaitedSource& one, const AwaitedSource& other) {
         return one.source_ == other.source_;

@@ -300,6 +300,10 @@ bool HYMoviePlayerSource::bringFirstPicture() {
     return !player_->tell(&FilmState::bringFirstPicture) || HYFileReferenceSource::bringFirstPicture();
 }
 
+void HYMoviePlayerSource::playAgainIfOver() {
+    if (hasEnded() && playbackMode() != HYMoviePlaybackModeHoldLastFrame) player_->begin();
+}
+
 void HYMoviePlayerSource::cycleWithLayerTime(double time, double frameDuration) {
     player_->cycle(time, frameDuration);
     HYFileReferenceSource::cycleWithLayerTime(time, frameDuration);

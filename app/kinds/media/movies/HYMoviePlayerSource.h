@@ -69,6 +69,7 @@ public:
     // Whether its file has not answered for some seconds.
     bool hangs() const;
     bool bringFirstPicture() override;
+    void playAgainIfOver() override;
     void setIsCued(bool isCued) override;
     bool canBeCued() const override;
     void cycleWithLayerTime(double time, double frameDuration) override;

@@ -455,6 +455,10 @@ bool HYPlaylistSource::bringFirstPicture() {
     return player_->bringFirstPicture();
 }
 
+void HYPlaylistSource::playAgainIfOver() {
+    player_->playAgainIfOver();
+}
+
 void HYPlaylistSource::cycleWithLayerTime(double time, double frameDuration) {
     player_->cycle(time, frameDuration);
     HYFileReferenceSource::cycleWithLayerTime(time, frameDuration);

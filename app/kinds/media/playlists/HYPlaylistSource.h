@@ -74,6 +74,7 @@ public:
     void activateForRenderingTarget(HYRenderingTarget target) override;
     void deactivateForRenderingTarget(HYRenderingTarget target) override;
     bool bringFirstPicture() override;
+    void playAgainIfOver() override;
     void cycleWithLayerTime(double time, double frameDuration) override;
 
     void setMediaControllableDelegate(const Weak<HYMediaControllableDelegate>& delegate) override;

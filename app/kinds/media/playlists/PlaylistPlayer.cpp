@@ -31,6 +31,13 @@ void PlaylistPlayer::followTarget() {
     begin();
 }
 
+void PlaylistPlayer::playAgainIfOver() {
+    std::lock_guard lock(mutex_);
+    if (!current_ || !current_->hasEnded() || opening_) return;
+    leave(mode_);
+    begin();
+}
+
 void PlaylistPlayer::leave(Mode mode) {
     dropNext();
     stop(std::move(outfading_));

@@ -22,6 +22,8 @@ public:
 
     // Begins anew when the source's rendering target has become another.
     void followTarget();
+    // As if it had been taken off and on again, unless something still plays or comes.
+    void playAgainIfOver();
     // After the list changed; a random order is drawn anew. An item that plays does so to its end, also when it was
     // removed, and what came after it follows.
     void updateCurrentPlaylist();

@@ -208,6 +208,8 @@ TEST_F(Movie, EachModeHasItsEndAndItsWayBackOnAir) {
         ASSERT_TRUE(shows(each.whenBack, 5)) << each.mode;
         ASSERT_TRUE(shows(29, 29 - each.whenBack)) << each.mode;
         EXPECT_TRUE(shows(each.afterTheEnd, 2)) << each.mode;
+        source->playAgainIfOver();
+        EXPECT_TRUE(shows(each.afterTheEnd < 0 ? 0 : each.afterTheEnd, 0)) << each.mode;
         source->cleanup();
     }
 }

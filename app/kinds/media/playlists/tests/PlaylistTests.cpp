@@ -345,6 +345,18 @@ TEST_F(Playlist, WithoutNonStopEachTakePlaysOneItemAndThePreviewLeavesItsPlace) 
     EXPECT_TRUE(source->playlist.at(1)->activeInCurrentPlaylist());
 }
 
+TEST_F(Playlist, BeginsAnewOnAirOnlyWhenItIsOver) {
+    add({film(16), film(32)});
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(playsUntil([&] { return !seen.isEmpty(); }));
+    source->playAgainIfOver();
+    ASSERT_TRUE(playsToTheEnd());
+    source->playAgainIfOver();
+    ASSERT_TRUE(playsToTheEnd());
+    seen.removeAll(0);
+    EXPECT_THAT(seen, ElementsAre(16, 32, 16, 32));
+}
+
 TEST_F(Playlist, TheNextTakeBeginsWithTheItemThatWasChosenOffAirAndOnlyThatOne) {
     add({film(16), film(32), film(48)});
     const auto isTakenWith = [&](const QList<int>& widths) {
