@@ -224,6 +224,24 @@ void FilmPlayer::read(const StartRef& start, bool isAhead, std::function<void(co
         [film = std::move(film), reading, done = std::move(done)] { done(MoviePlayback::open(film, reading)); });
 }
 
+void FilmPlayer::followFile() {
+    const auto file = source_.fileReference();
+    if (source_.isCleanedUp() || !file || !file->canBeOpened()) return;
+    const QString path = file->fileURL().toLocalFile();
+    auto version = lookAtFile(path, playingPatience, [path] { return versionOf(path); });
+    if (!version || !*version) return;
+    (*version)->front() = 0; // that of its disk, which is another one when it was plugged in again
+    const Edition now{path, *version};
+    const bool isWhole = std::exchange(seen_, now) == now; // else it is still being written
+    if (now.path != known_.path) known_ = now;             // as when the show has its own copy
+    if (!isWhole || now == known_ || isHeardOn(source_.renderingTarget())) return;
+    known_ = now;
+    source_.onMainQueue([this, file] {
+        if (file != source_.fileReference()) return;
+        isHeardOn(source_.renderingTarget()) ? source_.waitForFile() : source_.fileIsBack();
+    });
+}
+
 // ---- Ready for the program
 
 // Open for the program, at its first picture, while the operator may take the film next.

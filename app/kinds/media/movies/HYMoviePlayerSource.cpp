@@ -12,6 +12,7 @@
 #include "app/kinds/media/movies/FilmStates.h"
 #include "app/kinds/media/movies/MovieThumbnail.h"
 #include "platform/data/Values.h"
+#include "platform/object/WeakList.h"
 #include "platform/threads/ThreadChecks.h"
 #include "platform/ui/Images.h"
 
@@ -73,6 +74,15 @@ void HYMoviePlayerSource::setup() {
         observations_.push_back(state->observe(this, [this](bool) {
             if (const auto delegate = controlDelegate()) delegate->availableMediaControlsDidChange(*this);
         }));
+
+    static auto& all = *new WeakList<HYMoviePlayerSource>;
+    const auto look = [] {
+        for (const auto& film : all.all()) film->player_->followFile();
+    };
+    [[maybe_unused]] static const auto* looks =
+        new Timer(Queue(QStringLiteral("films"), Queue::Serial, Queue::Quality::Utility), Seconds(3), look, Seconds(-1),
+                  Seconds(1));
+    all.add(refOf(this));
 }
 
 void HYMoviePlayerSource::cleanup() {
@@ -124,7 +134,8 @@ void HYMoviePlayerSource::read(const QString& path, bool isBack) {
     const auto late = [weak = weakOf(this), file](const AssetRef& asset) {
         const auto self = weak.lock();
         if (!self || self->fileReference() != file || self->isCleanedUp()) return;
-        if (self->active() && self->hasRead()) return self->waitForFile(); // it would begin anew on air
+        const bool isOnAir = self->active() && self->renderingTarget() != HYRenderingTargetPreview;
+        if (isOnAir && self->hasRead()) return self->waitForFile(); // it would begin anew
         self->takeAsset(asset);
         self->isKnown_ = true;
         tellWhenBroken(*self, asset);

@@ -433,6 +433,17 @@ TEST_F(Movie, AFilmThatWasReplacedWhileItWaitedForItsCutIsTheNewOneOnAir) {
     EXPECT_TRUE(shows(10, 0));
 }
 
+TEST_F(Movie, AFilmThatWasExportedAnewWithSoundIsHeard) {
+    const Clips folder;
+    const QString path = folder.make("silent.mov", "-i " + film() + " -an -c copy");
+    open(path, HYMoviePlaybackModePlayOnce);
+    ASSERT_FALSE(source->hasAudio());
+    source->activateForRenderingTarget(HYRenderingTargetPreview); // its layer is still selected
+    spinUntil([] { return false; }, 5000);                        // until it has been looked at
+    ASSERT_TRUE(QFile::remove(path) && QFile::copy(film(), path));
+    EXPECT_TRUE(spinUntil([&] { return source->hasAudio(); }, 20000));
+}
+
 TEST_F(Movie, AFilmThatIsCutOffPlaysWhatItHasAndEnds) {
     const Clips clips;
     const QString path = clips.make("cut.mov", "-i " + film() + " -c copy -movflags faststart");
