@@ -76,7 +76,7 @@ void HYFileReference::setup() {
         for (const auto& file : all.all()) file->lookAgain();
     };
     [[maybe_unused]] static const auto* looks =
-        new Timer(Queue(QStringLiteral("files"), Queue::Serial, Queue::Quality::Utility), Seconds(5), look, Seconds(-1),
+        new Timer(Queue(QStringLiteral("files"), Queue::Serial, Queue::Quality::Utility), Seconds(3), look, Seconds(-1),
                   Seconds(1));
     // A film may wait for its cut for longer than its disk stays awake.
     const auto wake = [] {
@@ -212,13 +212,28 @@ void HYFileReference::lookAgain() {
     const Place expected = expectedPlace(), found = find(playingPatience);
     const bool isAtFallback = found.status == HYFileStatusFoundAtFallback;
     const bool lacks = isAtFallback && referenceMode() == HYFileReferenceModeCopiedIntoDocument && !copyUnderWay();
-    if (found == Place{fileURL(), fileStatus()} && lacks == lacksCopy()) return;
-    Queue::main().async([weak = weakOf(this), expected, found, lacks] {
+    const bool isAnother = wasReplaced(found);
+    if (!isAnother && found == Place{fileURL(), fileStatus()} && lacks == lacksCopy()) return;
+    Queue::main().async([weak = weakOf(this), expected, found, lacks, isAnother] {
         const auto self = weak.lock();
         if (!self || self->expectedPlace() != expected) return;
         self->take(found);
         self->lacksCopy = lacks && !self->copyUnderWay();
+        if (isAnother) self->edition = self->edition() + 1;
     });
+}
+
+// One that is still being written is another one at each look.
+bool HYFileReference::wasReplaced(const Place& found) {
+    if (found.status == HYFileStatusMissing || found.status == HYFileStatusSilent) return false;
+    const auto now = lookAtFile(found.url.toLocalFile(), playingPatience, [path = found.url.toLocalFile()] {
+        const QFileInfo file(path);
+        return Look{path, file.size(), file.lastModified()};
+    });
+    if (!now) return false;
+    const bool isWhole = std::exchange(seen_, *now) == *now;
+    if (now->path != known_.path) known_ = *now; // as when the show has its own copy
+    return isWhole && std::exchange(known_, *now) != *now;
 }
 
 void HYFileReference::updateRelativePaths() {

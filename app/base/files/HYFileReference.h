@@ -4,6 +4,7 @@
 #include "platform/object/Property.h"
 #include "platform/object/Result.h"
 
+#include <QDateTime>
 #include <QUrl>
 
 namespace vela {
@@ -50,6 +51,8 @@ public:
     Property<HYFileStatus> fileStatus{this, "fileStatus", HYFileStatusMissing};
     // The show should have a copy of its own and has none, nor is one being made.
     Property<bool> lacksCopy{this, "lacksCopy"};
+    // Goes up when another file has taken its place, as one that was exported anew, and is whole.
+    Property<int> edition{this, "edition"};
 
     // Looks for the file where the mode expects it, then beside the document and where it came from.
     HYFileStatus checkFileStatus(Seconds patience = briefPatience);
@@ -101,9 +104,16 @@ private:
         HYFileStatus status;
         bool operator==(const Place& other) const = default;
     };
+    struct Look {
+        QString path;
+        qint64 size = 0;
+        QDateTime changed;
+        bool operator==(const Look& other) const = default;
+    };
     Place expectedPlace() const;
     Place find(Seconds patience, const std::function<void(const Place&)>& late = {}) const;
     void lookAgain();
+    bool wasReplaced(const Place& found);
 
     void referenceModeWasStored();
     void applyReferenceMode();
@@ -116,6 +126,7 @@ private:
     const QVariantMap originalRepresentation_;
     std::atomic<HYFileReferenceMode> appliedMode_{HYFileReferenceModeAbsolutePath};
     std::atomic<std::shared_ptr<MediaCopy>> copyUnderWay_;
+    Look seen_, known_; // of `lookAgain`: the file at the last look, and that of this edition
 };
 
 // The way from the folder `basePath` to `path`, with ".." as needed; `path` itself when they share only the root.

@@ -15,10 +15,6 @@ constexpr uint32_t samplesAhead = 24576; // half a second, for a machine that is
 constexpr Seconds retryDelay(1);
 constexpr Seconds unmounting(0.5); // in which a desktop notices that a disk was pulled out; less than the delay
 
-bool isHeardOn(HYRenderingTarget target) {
-    return target == HYRenderingTargetProgram || target == HYRenderingTargetEmbedded;
-}
-
 // Asks its disk, which may take a while.
 bool isFileThere(const HYMoviePlayerSource& source) {
     const auto file = source.fileReference();
@@ -222,24 +218,6 @@ void FilmPlayer::read(const StartRef& start, bool isAhead, std::function<void(co
     const Queue reading(QStringLiteral("movieReading"), Queue::Serial, Queue::Quality::UserInitiated);
     reading.async(
         [film = std::move(film), reading, done = std::move(done)] { done(MoviePlayback::open(film, reading)); });
-}
-
-void FilmPlayer::followFile() {
-    const auto file = source_.fileReference();
-    if (source_.isCleanedUp() || !file || !file->canBeOpened()) return;
-    const QString path = file->fileURL().toLocalFile();
-    auto version = lookAtFile(path, playingPatience, [path] { return versionOf(path); });
-    if (!version || !*version) return;
-    (*version)->front() = 0; // that of its disk, which is another one when it was plugged in again
-    const Edition now{path, *version};
-    const bool isWhole = std::exchange(seen_, now) == now; // else it is still being written
-    if (now.path != known_.path) known_ = now;             // as when the show has its own copy
-    if (!isWhole || now == known_ || isHeardOn(source_.renderingTarget())) return;
-    known_ = now;
-    source_.onMainQueue([this, file] {
-        if (file != source_.fileReference()) return;
-        isHeardOn(source_.renderingTarget()) ? source_.waitForFile() : source_.fileIsBack();
-    });
 }
 
 // ---- Ready for the program

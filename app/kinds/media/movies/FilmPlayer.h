@@ -10,6 +10,11 @@ namespace vela {
 class FilmState;
 class HYMoviePlayerSource;
 
+// Whether a film is on air there, by itself or in a playlist.
+inline bool isHeardOn(HYRenderingTarget target) {
+    return target == HYRenderingTargetProgram || target == HYRenderingTargetEmbedded;
+}
+
 // Plays the film of a source. What it does at the moment is a `FilmState`; what these need stands here: the way to open
 // a file that holds up nobody, the film's sound, and a start that waits for its turn. Safe from any thread.
 class FilmPlayer {
@@ -35,9 +40,6 @@ public:
     void cycle(double time, double frameDuration);
     // Whether the film is to wait at its first picture, as it may go on air next.
     void setIsCued(bool isCued);
-    // Called every few seconds, by one queue for all films. One whose file has been replaced is read again, as it may
-    // have sound now, or another length; not on air, where it would begin anew.
-    void followFile();
 
     // ---- For the states, with the lock held
 
@@ -62,11 +64,6 @@ private:
     };
     using StartRef = std::shared_ptr<const Start>;
     struct Cue;
-    struct Edition {
-        QString path;
-        FileVersion version;
-        bool operator==(const Edition&) const = default;
-    };
     using Opened = Result<std::shared_ptr<MoviePlayback>>;
 
     void rest(const MediaTime& place); // nobody shows it
@@ -85,7 +82,6 @@ private:
     HYMoviePlayerSource& source_;
     std::atomic<bool> isCued_ = false;
     std::shared_ptr<Cue> cue_; // the queue's
-    Edition seen_, known_;     // of `followFile`: at the last look, and when the film was read
 
     std::mutex soundMutex_; // for the next, and held while sound is handed on
     StartRef heard_;

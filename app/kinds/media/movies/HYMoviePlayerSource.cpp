@@ -12,7 +12,6 @@
 #include "app/kinds/media/movies/FilmStates.h"
 #include "app/kinds/media/movies/MovieThumbnail.h"
 #include "platform/data/Values.h"
-#include "platform/object/WeakList.h"
 #include "platform/threads/ThreadChecks.h"
 #include "platform/ui/Images.h"
 
@@ -74,15 +73,7 @@ void HYMoviePlayerSource::setup() {
         observations_.push_back(state->observe(this, [this](bool) {
             if (const auto delegate = controlDelegate()) delegate->availableMediaControlsDidChange(*this);
         }));
-
-    static auto& all = *new WeakList<HYMoviePlayerSource>;
-    const auto look = [] {
-        for (const auto& film : all.all()) film->player_->followFile();
-    };
-    [[maybe_unused]] static const auto* looks =
-        new Timer(Queue(QStringLiteral("films"), Queue::Serial, Queue::Quality::Utility), Seconds(3), look, Seconds(-1),
-                  Seconds(1));
-    all.add(refOf(this));
+    observations_.push_back(observe(this, "fileReference.edition", [this](const Change&) { followFile(); }));
 }
 
 void HYMoviePlayerSource::cleanup() {
@@ -117,6 +108,7 @@ void HYMoviePlayerSource::fileReferenceWillChange() {
 void HYMoviePlayerSource::fileReferenceDidChange() {
     HYFileReferenceSource::fileReferenceDidChange();
     const auto file = fileReference();
+    edition_ = file ? file->edition() : 0;
     if (file && cuts_.contains(file->identifier())) { // it is back, as one that was away
         const Cut cut = cuts_.take(file->identifier());
         missingFile_ = file;
@@ -134,8 +126,8 @@ void HYMoviePlayerSource::read(const QString& path, bool isBack) {
     const auto late = [weak = weakOf(this), file](const AssetRef& asset) {
         const auto self = weak.lock();
         if (!self || self->fileReference() != file || self->isCleanedUp()) return;
-        const bool isOnAir = self->active() && self->renderingTarget() != HYRenderingTargetPreview;
-        if (isOnAir && self->hasRead()) return self->waitForFile(); // it would begin anew
+        if (isHeardOn(self->renderingTarget()) && self->hasRead())
+            return void(self->edition_ = unread); // it would begin anew
         self->takeAsset(asset);
         self->isKnown_ = true;
         tellWhenBroken(*self, asset);
@@ -148,6 +140,15 @@ void HYMoviePlayerSource::read(const QString& path, bool isBack) {
     if (!asset) return;
     isKnown_ = true;
     tellWhenBroken(*this, *asset);
+}
+
+// A film that was exported anew may have sound now, or another length. On air it would begin anew, so it is read when
+// it has gone off, also if the preview goes on showing it.
+void HYMoviePlayerSource::followFile() {
+    const auto file = fileReference();
+    if (!file || file->fileStatus() == HYFileStatusMissing || isCleanedUp() || isHeardOn(renderingTarget())) return;
+    const int edition = file->edition();
+    if (edition_.exchange(edition) != edition) fileIsBack();
 }
 
 void HYMoviePlayerSource::fileIsBack() {
@@ -272,6 +273,7 @@ void HYMoviePlayerSource::activateForRenderingTarget(HYRenderingTarget target) {
 void HYMoviePlayerSource::deactivateForRenderingTarget(HYRenderingTarget target) {
     HYFileReferenceSource::deactivateForRenderingTarget(target);
     player_->followTarget();
+    onMainQueue([this] { followFile(); });
 }
 
 void HYMoviePlayerSource::activateForEmbeddedRenderingTarget(HYRenderingTarget target,

@@ -106,6 +106,7 @@ protected:
 private:
     friend class FilmPlayer;
     void read(const QString& path, bool isBack);
+    void followFile(); // main thread
     void takeAsset(const std::shared_ptr<const Asset>& asset);
     void modeDidChange(HYMoviePlaybackMode before);
     void checkDisk(); // on the queue
@@ -118,6 +119,8 @@ private:
     Property<MediaTime> playbackTime_{this, "playbackTime", MediaTime::zero()};
     Property<VideoFrameRef> cover_{this, "cover"};
     Weak<HYFileReference> missingFile_; // was away the last time
+    static constexpr int unread = -1;   // no file's edition
+    std::atomic<int> edition_ = 0;      // of the file, when it was read
     struct Cut {
         TimeRange range, whole;
     };

@@ -435,13 +435,24 @@ TEST_F(Movie, AFilmThatWasReplacedWhileItWaitedForItsCutIsTheNewOneOnAir) {
 
 TEST_F(Movie, AFilmThatWasExportedAnewWithSoundIsHeard) {
     const Clips folder;
-    const QString path = folder.make("silent.mov", "-i " + film() + " -an -c copy");
+    const QString silent = folder.make("silent.mov", "-i " + film() + " -an -c copy"), path = folder.path("film.mov");
+    const auto put = [&](const QString& from) {
+        return (!QFile::exists(path) || QFile::remove(path)) && QFile::copy(from, path);
+    };
+    ASSERT_TRUE(put(silent));
     open(path, HYMoviePlaybackModePlayOnce);
     ASSERT_FALSE(source->hasAudio());
     source->activateForRenderingTarget(HYRenderingTargetPreview); // its layer is still selected
     spinUntil([] { return false; }, 5000);                        // until it has been looked at
-    ASSERT_TRUE(QFile::remove(path) && QFile::copy(film(), path));
+    ASSERT_TRUE(put(film()));
     EXPECT_TRUE(spinUntil([&] { return source->hasAudio(); }, 20000));
+
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(put(silent));
+    source->fileReference()->edition = 100; // as when it has been looked at
+    EXPECT_TRUE(source->hasAudio()) << "it would begin anew on air";
+    source->deactivateForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_TRUE(spinUntil([&] { return !source->hasAudio(); }, 20000));
 }
 
 TEST_F(Movie, AFilmThatIsCutOffPlaysWhatItHasAndEnds) {
