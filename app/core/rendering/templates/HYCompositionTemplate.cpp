@@ -16,6 +16,7 @@
 
 #include <QFileInfo>
 #include <QUuid>
+#include <algorithm>
 
 namespace vela {
 
@@ -102,7 +103,9 @@ QVariant HYCompositionTemplate::defaultValueForInputKey(const QString& inputKey)
 // from the content.
 static Result<QString> writeComposition(const QByteArray& data, const QString& folder, const QString& name) {
     const QString path = folder + '/' + name;
-    if (isPlainFileName(name)) {
+    // Many sticks refuse these signs, and the package may be copied to one.
+    const auto isRefused = [](QChar sign) { return QStringView(u":?*\"<>|\\").contains(sign); };
+    if (isPlainFileName(name) && std::ranges::none_of(name, isRefused)) {
         const auto existing = readFile(path);
         if (existing && *existing == data) return name;
         if (!existing && !QFileInfo(path).isSymLink() && !QFileInfo::exists(path) && writeFileAtomically(path, data))

@@ -119,19 +119,20 @@ TEST_F(Templates, CompositionsOfADocumentKeepTheirOwnFiles) {
     const QString package = folder.filePath("Layers");
     QDir().mkpath(package);
     QSet<QString> names;
-    for (const QString identifier : {"a/b", "a_b", "../../escaped", "line\nbreak"}) {
+    for (const QString identifier : {"a/b", "a_b", "../../escaped", "line\nbreak", "Who? What.hylayer"}) {
         const auto made = make(identifier, 1);
         for (int time = 0; time < 2; ++time) { // saving again changes nothing
             const auto entry = made->dictionaryRepresentation(package);
             ASSERT_TRUE(entry);
             const QString name = entry->value("filename").toString();
             names.insert(name);
+            EXPECT_FALSE(name.contains('?')) << "many sticks can't store it";
             EXPECT_EQ(readDictionaryFile(package + '/' + name).valueOr({}).value("hy_LayerIdentifier"), identifier);
         }
     }
     EXPECT_TRUE(names.contains("a_b.1.000.qtz"));
-    EXPECT_EQ(names.size(), 4);
-    EXPECT_EQ(QDir(package).entryList(QDir::Files | QDir::Hidden).size(), 4);
+    EXPECT_EQ(names.size(), 5);
+    EXPECT_EQ(QDir(package).entryList(QDir::Files | QDir::Hidden).size(), 5);
     EXPECT_EQ(make("com.x.lower-third", 2.5)->dictionaryRepresentation()->value("filename"),
               "com.x.lower-third.2.500.qtz");
 }
