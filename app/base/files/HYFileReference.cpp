@@ -154,11 +154,13 @@ void HYFileReference::copyDidEnd(const QUrl& file, const Result<QString>& copy) 
     checkFileStatus();
 }
 
+// Of what lies on another disk than the document, the whole path is stored.
 QString HYFileReference::pathBesideDocument() const {
+    const QString way = documentRelativePath();
+    if (way.startsWith('/')) return way;
     const auto repository = fileRepository_.lock();
     const QString document = repository ? repository->documentURL().toLocalFile() : QString();
-    if (document.isEmpty() || documentRelativePath().isEmpty() || documentRelativePath().startsWith('/')) return {};
-    return QDir::cleanPath(document + '/' + documentRelativePath());
+    return document.isEmpty() || way.isEmpty() ? QString() : QDir::cleanPath(document + '/' + way);
 }
 
 bool HYFileReference::canBeOpened() const {
@@ -281,8 +283,12 @@ QString HYFileReference::filenameInBundle() const {
     return isPlainFileName(extension) ? identifier() + '.' + extension : identifier();
 }
 
+QString HYFileReference::originalToRead() const {
+    return (fileStatus() == HYFileStatusFoundAtFallback ? fileURL() : originalURL()).toLocalFile();
+}
+
 bool HYFileReference::canOpenOriginalURL() const {
-    return isReadableFile(originalURL().toLocalFile());
+    return isReadableFile(originalURL().toLocalFile()) || isReadableFile(pathOfOriginal());
 }
 
 qint64 HYFileReference::fileSize() const {
@@ -302,7 +308,7 @@ QString HYFileReference::referencedLocationString() const {
 }
 
 bool HYFileReference::revealInFinder() const {
-    return revealFiles({originalURL().toLocalFile()});
+    return revealFiles({originalToRead()});
 }
 
 // ---- Stored forms

@@ -69,8 +69,9 @@ public:
     // Relocates: the identifier stays, and a reference that is copied into the document copies the new file.
     void setOriginalURL(const QUrl& url, HYFileReferenceMode mode); // only tests call it
 
-    QString filenameInBundle() const; // the identifier with the extension of the file
-    bool canOpenOriginalURL() const;
+    QString filenameInBundle() const;         // the identifier with the extension of the file
+    bool canOpenOriginalURL() const;          // also where it lies beside the document
+    QString originalToRead() const;           // beside the document when it is played from there
     QString referencedLocationString() const; // nobody calls it yet
     bool revealInFinder() const;              // false when the original is gone
     // The show's own copy lies there from now on.

@@ -70,6 +70,14 @@ bool wasBeingCopied(const HYFileReference& reference) {
     });
 }
 
+// What is stored of a file leads from its package to the original. From the document it is another way.
+QVariantMap seenFrom(const QString& document, QVariantMap stored, const QString& package) {
+    const QString key = QStringLiteral("documentRelativePath"), way = stored.value(key).toString();
+    if (!package.isEmpty() && !way.isEmpty() && !way.startsWith('/'))
+        stored[key] = relativePathRepresentationToPath(QDir::cleanPath(package + '/' + way), document);
+    return stored;
+}
+
 std::atomic<int> removals = 0;
 
 void removeInBackground(const QStringList& paths, void (*remove)(const QString&)) {
@@ -382,7 +390,7 @@ HYFileRepository::StoredFiles HYFileRepository::storedFiles(const QSet<QString>&
                               .name = name,
                               .filename = reference->filename(),
                               .path = copy,
-                              .original = reference->wasChosenHere ? reference->originalURL().toLocalFile() : QString(),
+                              .original = reference->wasChosenHere ? reference->originalToRead() : QString(),
                               .isOnItsWay = copy.isEmpty() && reference->copyUnderWay()});
     }
     return stored;
@@ -410,14 +418,17 @@ bool HYFileRepository::isTakingCopies() const {
 }
 
 void HYFileRepository::addFileReferencesFromPropertyList(const QVariantList& list, const QUrl& originalDocumentURL) {
+    const QString document = documentURL().toLocalFile(), package = originalDocumentURL.toLocalFile();
     for (const QVariant& entry : list) {
-        const auto reference = addStoredReference(entry.toMap(), false);
+        // Those of a template lead from there, those of a recovery copy from the document that it is of.
+        const QVariantMap stored = document.isEmpty() ? seenFrom(document, entry.toMap(), package) : entry.toMap();
+        const auto reference = addStoredReference(stored, false);
         if (!reference) continue;
         {
             std::lock_guard lock(fileReferencesLock_);
-            named_.insert(pathInPackage(documentURL_.toLocalFile(), reference->filenameInBundle()));
+            named_.insert(pathInPackage(document, reference->filenameInBundle()));
         }
-        findStoredCopy(*reference, originalDocumentURL.toLocalFile());
+        findStoredCopy(*reference, package);
     }
 }
 
@@ -426,7 +437,7 @@ void HYFileRepository::addPastedFileReference(QVariantMap pasted) {
     const QString copy = takePath("ownCopy"), package = takePath("DocumentPath"),
                   document = documentURL().toLocalFile();
     const bool wasChosenHere = pasted.take("wasChosenHere").toBool();
-    const auto reference = addStoredReference(pasted, wasChosenHere);
+    const auto reference = addStoredReference(seenFrom(document, pasted, package), wasChosenHere);
     if (!reference) return;
     QStringList places; // the clipboard may be ahead of the last save, or behind it
     if (!copy.isEmpty()) places.append(copy);

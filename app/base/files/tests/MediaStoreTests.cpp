@@ -519,6 +519,36 @@ TEST_F(MediaStore, WorkingFoldersStayForRecoveryWhenTheMachineIsRenamed) {
     EXPECT_TRUE(QFileInfo::exists(folder.filePath("working/a.mov")));
 }
 
+// The show lies on a stick with its film. It was made on another computer, which had that elsewhere.
+TEST_F(MediaStoreOnTwoVolumes, AFilmBesideAShowIsFoundAlsoFromWhereThatIsSavedPastedOrMadeAnew) {
+    ASSERT_TRUE(writeFileAtomically(other.filePath("a.mov"), "the film"));
+    const QVariantList stored{QVariantMap{{"identifier", "film"},
+                                          {"filename", "a.mov"},
+                                          {"originalURL", "file:///media/designer/a.mov"},
+                                          {"documentRelativePath", "../a.mov"},
+                                          {"referenceMode", 0}}};
+    const auto film = open(stored, package);
+    EXPECT_EQ(contentOf(film), "the film");
+    EXPECT_TRUE(film->canOpenOriginalURL()) << "it can't be copied into the show";
+    const QVariantMap pasted = film->dictionaryRepresentationForPasteboard();
+
+    const QUrl own = url("A.hyshow");
+    store->documentWasSaved(own, {}); // "Save As"
+    EXPECT_EQ(film->checkFileStatus(), HYFileStatusFoundAtFallback);
+    const QVariantList saved = store->storedFiles({"film"}, own).references;
+    EXPECT_EQ(contentOf(open(saved, own)), "the film");
+
+    for (const QUrl& document : {own, QUrl()}) {
+        store = make<HYFileRepository>();
+        store->documentDidChangeFileURL(document);
+        store->addPastedFileReference(pasted);
+        EXPECT_EQ(contentOf(store->fileReferenceForIdentifier("film")), "the film");
+    }
+    store = make<HYFileRepository>();
+    store->addFileReferencesFromPropertyList(stored, package); // as from a template
+    EXPECT_EQ(contentOf(store->fileReferenceForIdentifier("film")), "the film");
+}
+
 TEST_F(MediaStoreOnTwoVolumes, CopiesFollowTheShowOnlyWhenTheyFit) {
     const auto file = store->addFileReferenceWithData("the film", "a.mov");
     const QString first = file->fileURL().toLocalFile();
