@@ -63,10 +63,12 @@ void noteEndOfCopying(const QString& note, bool goesOnLater) {
 // Into whichever package, as that may have been renamed since.
 bool wasBeingCopied(const HYFileReference& reference) {
     const QDir notes(folderOfNotes());
-    const QByteArray original = QFile::encodeName(reference.originalURL().toLocalFile());
+    const QByteArray original = QFile::encodeName(reference.originalURL().toLocalFile()),
+                     beside = QFile::encodeName(reference.pathOfOriginal());
     return std::ranges::any_of(notes.entryList(QDir::Files), [&](const QString& note) {
-        return note.startsWith(reference.filenameInBundle() + ' ') &&
-               readFile(notes.filePath(note)).valueOr({}) == original;
+        if (!note.startsWith(reference.filenameInBundle() + ' ')) return false;
+        const auto path = readFile(notes.filePath(note));
+        return path && (*path == original || *path == beside);
     });
 }
 

@@ -272,17 +272,26 @@ TEST_F(MediaStore, WhatAShareHidesWhileTheShowIsReadIsPlayedFromThereLater) {
 TEST_F(MediaStore, AFilmThatWasOnItsWayGetsItsCopyWhenTheShowIsOpenedAgain) {
     const SilentVolume card;
     if (!card.isMounted()) GTEST_SKIP() << "no such volumes here";
-    ASSERT_TRUE(writeFileAtomically(card.nearPath("a.mov"), "the film"));
+    for (const char* name : {"a.mov", "b.mov"}) ASSERT_TRUE(writeFileAtomically(card.nearPath(name), "the film"));
     const auto killed = store;
     card.stop();
-    const auto film = store->addFileReferenceWithFileURL(QUrl::fromLocalFile(card.path("a.mov")), Copied);
+    QSet<QString> films;
+    for (const char* name : {"a.mov", "b.mov"})
+        films.insert(store->addFileReferenceWithFileURL(QUrl::fromLocalFile(card.path(name)), Copied)->identifier());
     const QDir notes(applicationSupportFolder() + "/Files on Their Way");
-    ASSERT_TRUE(spinUntil([&] { return !notes.isEmpty(); }));
+    ASSERT_TRUE(spinUntil([&] { return notes.entryList(QDir::Files).size() == 2; }));
     ASSERT_TRUE(QDir().mkdir(folder.filePath("A.hyshow")));
-    const auto file = open(killed->storedFiles({film->identifier()}, url("A.hyshow")).references, url("A.hyshow"));
+    QVariantList stored = killed->storedFiles(films, url("A.hyshow")).references;
+    QVariantMap fromElsewhere = stored[1].toMap(); // another computer had it there
+    fromElsewhere["originalURL"] = "file:///media/designer/b.mov";
+    stored[1] = fromElsewhere;
+    open(stored, url("A.hyshow"));
     card.goOn();
-    EXPECT_TRUE(spinUntil([&] { return file->fileStatus() == HYFileStatusFound; }, 30000));
-    EXPECT_EQ(readFile(pathIn(url("A.hyshow"), file)).valueOr({}), "the film");
+    for (const QString& film : std::as_const(films)) {
+        const auto file = store->fileReferenceForIdentifier(film);
+        EXPECT_TRUE(spinUntil([&] { return file->fileStatus() == HYFileStatusFound; }, 30000));
+        EXPECT_EQ(readFile(pathIn(url("A.hyshow"), file)).valueOr({}), "the film");
+    }
     EXPECT_TRUE(spinUntil([&] { return notes.isEmpty(); }));
 }
 
