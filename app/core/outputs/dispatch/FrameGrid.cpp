@@ -16,7 +16,7 @@ std::optional<MediaTime> FrameGrid::place(double seconds, const MediaTime& durat
     MediaTime time = end_;
     if (std::abs(framesLate) >= std::min(tolerance, farFromMoment / duration.seconds()))
         time = time + duration * int32_t(std::clamp(std::round(framesLate), -1e9, 1e9));
-    if (time <= last_) return std::nullopt;
+    if (time <= last_ || time < MediaTime::zero()) return std::nullopt;
     last_ = time;
     end_ = time + duration;
     return time;

@@ -12,7 +12,8 @@ class FrameGrid {
 public:
     // For a frame that belongs `seconds` after the beginning. It follows the one before without a gap as long as that
     // is less than `tolerance` frames off, and less than anybody sees beside the sound. When it is later, slots stay
-    // empty; when it is earlier, the one before was shorter than it told. One that belongs to its slot, too, gets none.
+    // empty; when it is earlier, the one before was shorter than it told. One that belongs to its slot, too, gets none,
+    // and neither does one from before the beginning.
     std::optional<MediaTime> place(double seconds, const MediaTime& duration, double tolerance);
     // Of the last frame.
     MediaTime end() const { return end_; }

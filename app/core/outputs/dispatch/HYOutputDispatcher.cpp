@@ -32,7 +32,7 @@ bool isDuration(const MediaTime& time) {
 }
 
 // The moment for a recording that would begin at the given one: that of the first which was started with it. So the
-// voices of a talk that are recorded apart lie in step on an editor's timeline.
+// voices and cameras of a talk that are recorded apart lie in step on an editor's timeline.
 uint64_t commonBegin(uint64_t moment) {
     static std::atomic<uint64_t> latest = 0;
     uint64_t begin = latest;
@@ -189,21 +189,27 @@ void HYOutputDispatcher::take(const RenderedFrameRef& frame, uint64_t arrival, b
     requireCurrent(ioQueue_);
     if (!frame || !frame->pixelBuffer) return;
     const uint64_t moment = isOfProgram ? frame->hostTime : arrival;
-    if (!begin_) {
-        beginAt(moment);
-        if (isRecording()) commonBegin(moment);
-    }
+    if (!begin_) beginAt(isRecording() ? commonBegin(moment) : moment);
     const MediaTime duration = isDuration(frame->duration) ? frame->duration : frameDuration_;
+    const bool isFirst = grid_.end() == MediaTime::zero();
     const auto time = grid_.place(double(int64_t(moment - *begin_)) / 1e9, duration,
-                                  isOfProgram ? programTolerance : sourceTolerance);
+                                  isOfProgram || isFirst ? programTolerance : sourceTolerance);
     if (!time) return;
-    if (frameRateOption_ == 0) return write(prepared(frame->pixelBuffer), *time, duration);
+    const auto picture = prepared(frame->pixelBuffer);
+    // The first picture stands in for those since the common beginning, but not when the sound had to begin alone.
+    const bool standsIn = isFirst && time->seconds() < 2 * together;
+    if (frameRateOption_ == 0) {
+        for (MediaTime missed = MediaTime::zero(); standsIn && missed < *time; missed = missed + duration)
+            write(picture, missed, duration);
+        return write(picture, *time, duration);
+    }
 
     // Each slot of the enforced rate shows the frame in which it begins. How long one of a source stays is known only
     // when the next one comes.
     constexpr double rounding = 1e-4;
+    if (standsIn) latest_ = picture;
     repeatUntil(time->seconds() - rounding);
-    latest_ = prepared(frame->pixelBuffer);
+    latest_ = picture;
     repeatUntil((*time + (isOfProgram ? duration : std::min(duration, frameDuration_))).seconds() - rounding);
 }
 

@@ -22,7 +22,8 @@ public:
 };
 
 // Pumps the frames of one provider and the sound of another into one writer, for one run. Both are timed from the first
-// frame. A writer that is too slow loses pictures, never sound, and holds up nobody else.
+// frame, and those of recordings that are started together from the first frame of them all. A writer that is too slow
+// loses pictures, never sound, and holds up nobody else.
 //
 // It is set up, started and stopped on the main thread, where its properties change, too. Its work is done on a queue
 // of its own, and goes on while the main thread is busy.

@@ -296,6 +296,25 @@ TEST_F(Outputs, ARecordingOfSoundAloneBeginsWithTheFilmThatWasStartedWithIt) {
     stop(filming);
 }
 
+// So does he with single cameras, whose files are open sooner or later than the others.
+TEST_F(Outputs, FilmsThatAreStartedTogetherBeginWithOneFrame) {
+    const uint64_t begin = hostTime() + uint64_t(60e9); // so that none is ever overdue
+    for (const unsigned rateOption : {0u, 30u})
+        for (const int firstSlot : {1, 4, 0}) {
+            const auto film = make<KeepingWriter>();
+            film->file = QUrl::fromLocalFile("/film.mov");
+            const auto dispatcher = run(film, rateOption);
+            for (int slot = firstSlot; slot < 7; ++slot) give(*dispatcher, begin, slot, {1, 30});
+            stop(dispatcher);
+            const auto pictures = film->pictures();
+            ASSERT_EQ(pictures.size(), 6u) << rateOption << ", from " << firstSlot;
+            for (int i = 0; i < 6; ++i) {
+                EXPECT_EQ(pictures[size_t(i)]->presentationTime(), MediaTime(i, 30));
+                EXPECT_EQ(pictures[size_t(i)]->image->width() - 1, std::max(firstSlot, i + 1));
+            }
+        }
+}
+
 TEST_F(Outputs, AStartThatIsPendingRefusesAnotherAndIsEndedByAStop) {
     const auto output = add();
     output->next->holdsStart = true;
