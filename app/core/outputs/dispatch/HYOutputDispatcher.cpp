@@ -14,6 +14,8 @@
 #include "platform/threads/Log.h"
 #include "platform/threads/ThreadChecks.h"
 
+#include <cmath>
+
 namespace vela {
 
 namespace {
@@ -189,25 +191,30 @@ void HYOutputDispatcher::take(const RenderedFrameRef& frame, uint64_t arrival, b
     requireCurrent(ioQueue_);
     if (!frame || !frame->pixelBuffer) return;
     const uint64_t moment = isOfProgram ? frame->hostTime : arrival;
-    if (!begin_) beginAt(isRecording() ? commonBegin(moment) : moment);
     const MediaTime duration = isDuration(frame->duration) ? frame->duration : frameDuration_;
-    const bool isFirst = grid_.end() == MediaTime::zero();
-    const auto time = grid_.place(double(int64_t(moment - *begin_)) / 1e9, duration,
-                                  isOfProgram || isFirst ? programTolerance : sourceTolerance);
-    if (!time) return;
-    const auto picture = prepared(frame->pixelBuffer);
-    // The first picture stands in for those since the common beginning, but not when the sound had to begin alone.
-    const bool standsIn = isFirst && time->seconds() < 2 * together;
-    if (frameRateOption_ == 0) {
-        for (MediaTime missed = MediaTime::zero(); standsIn && missed < *time; missed = missed + duration)
-            write(picture, missed, duration);
-        return write(picture, *time, duration);
+    int missed = 0; // pictures since the common beginning, for which the first one stands in
+    if (!begin_) {
+        const uint64_t begin = isRecording() ? commonBegin(moment) : moment;
+        if (moment < begin) return; // the others begin with a later one
+        beginAt(begin);
+        missed = int(std::lround(double(moment - begin) / 1e9 / duration.seconds()));
+        // By whole pictures before this one, so that each of the next has its slot to both sides.
+        begin_ = moment - uint64_t((duration * missed).seconds() * 1e9);
     }
+    const auto picture = prepared(frame->pixelBuffer);
+    for (; missed >= 0; --missed)
+        place(picture, double(int64_t(moment - *begin_)) / 1e9 - (duration * missed).seconds(), duration, isOfProgram);
+}
+
+void HYOutputDispatcher::place(const PixelBufferRef& picture, double seconds, const MediaTime& duration,
+                               bool isOfProgram) {
+    const auto time = grid_.place(seconds, duration, isOfProgram ? programTolerance : sourceTolerance);
+    if (!time) return;
+    if (frameRateOption_ == 0) return write(picture, *time, duration);
 
     // Each slot of the enforced rate shows the frame in which it begins. How long one of a source stays is known only
     // when the next one comes.
     constexpr double rounding = 1e-4;
-    if (standsIn) latest_ = picture;
     repeatUntil(time->seconds() - rounding);
     latest_ = picture;
     repeatUntil((*time + (isOfProgram ? duration : std::min(duration, frameDuration_))).seconds() - rounding);

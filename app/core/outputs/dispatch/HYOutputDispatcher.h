@@ -91,6 +91,8 @@ private:
     void writerDidStart(const Result<void>& result, const Completion& handler);
     void beginAt(uint64_t hostTime);
     void take(const RenderedFrameRef& frame, uint64_t arrival, bool isOfProgram);
+    // A picture that belongs so many seconds after the beginning.
+    void place(const PixelBufferRef& picture, double seconds, const MediaTime& duration, bool isOfProgram);
     void repeatUntil(double seconds);
     void write(const PixelBufferRef& picture, const MediaTime& time, const MediaTime& duration);
     PixelBufferRef prepared(const PixelBufferRef& picture) const;
@@ -123,7 +125,7 @@ private:
     std::unique_ptr<MixReader> sound_;
     Timer soundTimer_;
     uint64_t runningSince_ = 0;
-    std::optional<uint64_t> begin_; // the host time that is zero for the writer
+    std::optional<uint64_t> begin_; // the host time that is zero for the writer's pictures
     FrameGrid grid_;
     PixelBufferRef latest_;                  // with an enforced rate
     MediaTime nextSlot_ = MediaTime::zero(); // likewise

@@ -264,7 +264,9 @@ TEST_F(Outputs, WhatIsPlayedAtOnceDoesNotBeginWithOldSound) {
     const uint64_t start = hostTime();
     const auto dispatcher = run(writer);
     ASSERT_TRUE(spinUntil([&] { return !writer->sound().empty(); }, 20000));
+    give(*dispatcher, hostTime() + uint64_t(0.2e9), 0, {1, 30});
     stop(dispatcher);
+    EXPECT_EQ(writer->pictures().size(), 1u) << "none stands in for those before";
     const auto last = writer->sound().back();
     const double heard = last->presentationTime().seconds() + last->sampleCount / 48000.0;
     EXPECT_LT(heard, double(hostTime() - start) / 1e9 - 2) << "it waits three seconds for a picture";
