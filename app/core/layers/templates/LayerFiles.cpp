@@ -47,10 +47,12 @@ Result<QString> installLayerFile(const QString& path, const QString& folder,
     // With another extension it would not be found at the next launch.
     const QString extension = file.suffix().toLower() == u"qtz" ? ".qtz" : ".hylayer";
     const auto place = [&](const QString& name) -> QString { return folder + '/' + name + extension; };
-    const QString destination = place(uniqueStringByIncrementing(file.completeBaseName(), [&](const QString& name) {
-        return QFileInfo::exists(place(name)) && !isSameItem(place(name), path) &&
-               !isSameLayer(readDictionaryFile(place(name)).valueOr({}), layer);
-    }));
+    QString destination = earlierImport(path, folder, repository);
+    if (destination.isEmpty())
+        destination = place(uniqueStringByIncrementing(file.completeBaseName(), [&](const QString& name) {
+            return QFileInfo::exists(place(name)) && !isSameItem(place(name), path) &&
+                   !isSameLayer(readDictionaryFile(place(name)).valueOr({}), layer);
+        }));
     QDir().mkpath(folder); // writing tells what is wrong
     TRY(writePropertyListFile(destination, layer));
     return destination;

@@ -79,6 +79,21 @@ TEST_F(LayerTemplates, ImportCompletesAFileAndDestroysNoOther) {
                 repository->layerTemplate("other"));
 }
 
+// Browsers number what they download again.
+TEST_F(LayerTemplates, AnImportTakesThePlaceOfTheEarlierOneWhateverItsFileIsCalled) {
+    load();
+    const std::pair<QString, double> imports[] = {{"Ticker", 1.2}, {"Ticker (1)", 1.2}, {"Last", 1.5}};
+    for (const auto& [file, version] : imports) {
+        const QString name = QStringLiteral("%1 %2").arg(file).arg(version);
+        EXPECT_TRUE(import(write("mail/" + file + ".hylayer",
+                                 {{"hy_LayerIdentifier", "ticker"}, {"hy_LayerVersion", version}, {"name", name}})));
+        EXPECT_EQ(repository->layerTemplate("ticker")->name(), name);
+        EXPECT_EQ(QDir(folder.filePath("imports")).entryList(QDir::Files).size(), 1);
+    }
+    load();
+    EXPECT_EQ(repository->layerTemplate("ticker")->name(), "Last 1.5");
+}
+
 TEST_F(LayerTemplates, ImportsTakeThePlaceOfNothingThatIsShipped) {
     write("own/third.qtz", {{"hy_LayerIdentifier", "com.nemba.third"}, {"hy_LayerVersion", 1.2}, {"name", "Shipped"}});
     for (const double version : {1.9, 2.0}) // as an earlier import has left it

@@ -88,12 +88,12 @@ QVariantMap withoutReservedIdentifier(QVariantMap composition, const HYCompositi
     return composition;
 }
 
-// The file there that holds the same composition in the same version; empty without one.
-static QString earlierImport(const QString& path, const QString& folder, const HYCompositionRepository& repository) {
+QString earlierImport(const QString& path, const QString& folder, const HYCompositionRepository& repository) {
     const auto read = repository.templateAtURL(QUrl::fromLocalFile(path));
     if (!read) return {};
-    const auto known = repository.templateForCompositionIdentifier(read->compositionIdentifier(), read->version());
-    if (!known || known->version() != read->version()) return {};
+    const auto known =
+        repository.templateForCompositionIdentifier(read->compositionIdentifier(), std::floor(read->version()));
+    if (!known || known->version() > read->version()) return {};
     const QString file = known->compositionURL().toLocalFile();
     return isSameItem(QFileInfo(file).path(), folder) ? file : QString();
 }
