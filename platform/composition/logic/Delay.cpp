@@ -1,6 +1,7 @@
 #include "platform/composition/CompositionLog.h"
 #include "platform/composition/PatchRegistry.h"
 
+#include <algorithm>
 #include <deque>
 
 namespace vela {
@@ -16,7 +17,7 @@ public:
 
     bool execute(const Execution& frame) override {
         const double now = time(frame);
-        if (!waiting_.empty() && now < waiting_.back().since) waiting_.clear(); // the time has jumped back
+        for (Change& each : waiting_) each.since = std::min(each.since, now); // the time may jump back, as in a loop
         if (value.changed()) add({now, value});
         while (!waiting_.empty() && waiting_.front().since + seconds <= now) {
             result = waiting_.front().value;

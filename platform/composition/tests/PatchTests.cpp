@@ -73,7 +73,10 @@ TEST(Patches, KeepTheirStateOverTime) {
           {1, R"({})", R"({"value": 1})"},
           {1.4, R"({})", R"({"value": 1})"},
           {1.6, R"({})", R"({"value": 2})"},
-          {9, R"({})", R"({"value": 2})"}}},
+          {9, R"({})", R"({"value": 2})"},
+          {10, R"({"value": 3})", R"({"value": 2})"},
+          {4, R"({})", R"({"value": 2})"}, // the time jumps back
+          {5, R"({})", R"({"value": 3})"}}},
         {R"({"class": "Transition"})",
          {{0, R"({"easing": 0, "duration": 2, "outDuration": 1, "delay": 1})",
            R"({"value": 0, "isOff": true, "isMoving": false})"},
