@@ -1,3 +1,4 @@
+#include "platform/composition/CompositionLog.h"
 #include "platform/composition/PatchDescription.h"
 #include "platform/composition/PatchRegistry.h"
 #include "platform/composition/StoredPictures.h"
@@ -70,6 +71,7 @@ public:
     QStringList plugInKeys() const override { return {dataKey}; }
     void setSerializedValue(const QVariant& value, const QString&) override {
         image = portValue<Image>(value).value_or(Image());
+        if (!image()) logComposition(QStringLiteral("Patch %1: its picture can't be read").arg(name()));
     }
     bool execute(const Execution&) override { return true; }
 };

@@ -306,6 +306,13 @@ TEST(Patches, APictureThatCantBeReadIsTriedOnce) {
     EXPECT_LT(std::min({secondsToTry(), secondsToTry(), secondsToTry()}), first / 10);
 }
 
+TEST(Patches, AStoredPictureThatCantBeReadIsTold) {
+    ::testing::internal::CaptureStderr();
+    const CompositionRenderer renderer(
+        alone({{"class", "StoredPicture"}, {"state", QVariantMap{{"data", QByteArray("none")}}}}));
+    EXPECT_NE(::testing::internal::GetCapturedStderr().find("picture can't be read"), std::string::npos);
+}
+
 TEST(Patches, APictureThatSeveralThreadsNeedIsDecodedOnce) {
     const QByteArray file = pictureFile(1000);
     std::vector<PixelBufferRef> pictures(4);
