@@ -24,7 +24,8 @@ static QString typeByProtocol(const QString& key) {
         {QRegularExpression("_Type(FontName|Path|Multiline|FilePath|DirectoryPath|Password|Account)$|^hyIn_OSVersion$"
                             "|^hyIn_\\w*Identifier$|^hyIn_VideoSource[A-P]Name$"),
          "string"},
-        {QRegularExpression("^hyIn_(Events|LiveComment|LatestComments)$|^hyIn_VideoSource[A-P]Data$|_TypeAccountData$"),
+        {QRegularExpression("^hyIn_(Events|LiveComment|LatestComments|LeavingPictures)$|^hyIn_VideoSource[A-P]Data$"
+                            "|_TypeAccountData$"),
          "structure"},
     };
     for (const auto& [names, type] : rules)

@@ -144,7 +144,7 @@ TEST_F(Compiler, ExamplesWorkAndThePageIsTrue) {
         const auto composition =
             compile(R"({"inputs": {"camera": {"type": "image"}, "other": {"type": "image"}, "title": "Hello",
             "on": true, "press": false, "level": 0.5, "shown": 1, "clock": 2, "hyIn_OnAir": null, "hyIn_Events": null,
-            "list": {"type": "structure", "value": [{"name": "A"}, {"name": "B"}]}}, "nodes": {)" +
+            "hyIn_LeavingPictures": null, "list": {"type": "structure", "value": [{"name": "A"}, {"name": "B"}]}}, "nodes": {)" +
                     info.example.toUtf8()
                         .replace("\"clock\": {", "\"clock_\": {")
                         .replace("\"shown\": {", "\"shown_\": {")
