@@ -235,8 +235,10 @@ QVariant propertyListFromPortValue(const QVariant& value) {
     }
     case QMetaType::QVariantList: {
         QVariantList list;
-        for (const QVariant& entry : value.toList())
-            if (QVariant stored = propertyListFromPortValue(entry); stored.isValid()) list.append(stored);
+        for (const QVariant& entry : value.toList()) {
+            const QVariant stored = propertyListFromPortValue(entry);
+            list.append(stored.isValid() ? stored : QVariant(QString())); // the others keep their places
+        }
         return list;
     }
     case QMetaType::QVariantMap: {

@@ -71,6 +71,9 @@ TEST(CompositionRenderer, SavesValuesAsAPropertyList) {
     EXPECT_EQ(values["image"].toByteArray().left(2), "II"); // TIFF
     EXPECT_EQ(values["structure"].toMap()["tint"].toMap()["blue"], 1.0);
 
+    EXPECT_EQ(propertyListFromPortValue(QVariantList{"A", QVariant(), 3}).toList(), (QVariantList{"A", "", 3}))
+        << "remote control sends tables with empty cells";
+
     values["unknown"] = 1;
     values.remove("number");
     second.setValue(5, "number");
