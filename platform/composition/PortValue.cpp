@@ -147,7 +147,7 @@ template <> std::optional<Structure> portValue(const QVariant& value) {
 }
 
 template <> std::optional<bool> portValue(const QVariant& value) {
-    if (!value.isValid()) return std::nullopt;
+    if (!value.isValid() || value.typeId() == QMetaType::Nullptr) return std::nullopt; // JSON's null
     if (isNumber(value)) return value.toDouble() != 0;
     if (value.typeId() == QMetaType::QString) {
         const QString text = value.toString().trimmed().toLower();

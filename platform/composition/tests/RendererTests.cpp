@@ -36,6 +36,7 @@ TEST(CompositionRenderer, ConvertsAndAnswersAtOnce) {
         {"boolean", "no", false},
         {"boolean", "Hello", true},
         {"boolean", 0.5, true},
+        {"boolean", QVariant::fromValue(nullptr), false},
         {"color", red, QColor(Qt::red)},
         {"color", "#0000ff80", QColor(0, 0, 255, 128)},
         {"color", QVariantMap{{"red", 1}}, QColor()},
