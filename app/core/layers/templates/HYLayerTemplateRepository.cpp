@@ -117,12 +117,12 @@ static void announce(const QString& name, const Ref<HYLayerTemplate>& layerTempl
 void HYLayerTemplateRepository::importLayer(const QUrl& url, ImportHandler completionHandler) {
     files_.async([self = refOf(this), url, completionHandler] {
         const auto path = installLayerFile(url.toLocalFile(), self->places_.imports, *self);
-        Queue::main().async(
-            [self, completionHandler, imported = path ? self->read(*path) : nullptr, error = path.error()] {
-                if (imported) self->addTemplate(imported);
-                if (completionHandler) completionHandler(imported, error);
-                announce(HYLayerTemplateRepositoryDidImportLayerTemplateNotification, imported);
-            });
+        const auto imported = path ? self->read(*path) : nullptr;
+        if (imported) self->addTemplate(imported); // before the next one looks for an earlier import
+        Queue::main().async([completionHandler, imported, error = path.error()] {
+            if (completionHandler) completionHandler(imported, error);
+            announce(HYLayerTemplateRepositoryDidImportLayerTemplateNotification, imported);
+        });
     });
 }
 

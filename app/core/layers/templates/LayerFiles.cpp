@@ -8,8 +8,8 @@
 #include "platform/data/Values.h"
 #include "platform/object/Try.h"
 
-#include <QDir>
 #include <QFileInfo>
+#include <QTemporaryDir>
 
 namespace vela {
 
@@ -28,34 +28,17 @@ static QVariantMap completed(QVariantMap layer, const QFileInfo& file) {
     return layer;
 }
 
-// Shows need each major version for itself.
-static bool isSameLayer(const QVariantMap& one, const QVariantMap& other) {
-    const auto major = [](const QVariantMap& layer) {
-        return integerValue(layer.value(HYProtocolPropertyLayerVersion));
-    };
-    return one.value(HYProtocolPropertyLayerIdentifier) == other.value(HYProtocolPropertyLayerIdentifier) &&
-           major(one) == major(other);
-}
-
 Result<QString> installLayerFile(const QString& path, const QString& folder,
                                  const HYCompositionRepository& repository) {
     TRY(const auto read, readDictionaryFile(path));
     const QFileInfo file(path);
     if (!isPlainFileName(file.fileName())) return posixError(EINVAL, path);
-    const QVariantMap layer = completed(withoutReservedIdentifier(read, repository), file);
-
     // With another extension it would not be found at the next launch.
     const QString extension = file.suffix().toLower() == u"qtz" ? ".qtz" : ".hylayer";
-    const auto place = [&](const QString& name) -> QString { return folder + '/' + name + extension; };
-    QString destination = earlierImport(path, folder, repository);
-    if (destination.isEmpty())
-        destination = place(uniqueStringByIncrementing(file.completeBaseName(), [&](const QString& name) {
-            return QFileInfo::exists(place(name)) && !isSameItem(place(name), path) &&
-                   !isSameLayer(readDictionaryFile(place(name)).valueOr({}), layer);
-        }));
-    QDir().mkpath(folder); // writing tells what is wrong
-    TRY(writePropertyListFile(destination, layer));
-    return destination;
+    const QTemporaryDir workplace;
+    const QString whole = workplace.filePath(file.completeBaseName() + extension);
+    TRY(writePropertyListFile(whole, completed(withoutReservedIdentifier(read, repository), file)));
+    return installTemplateFile(whole, folder, repository);
 }
 
 Result<void> exportLayerFile(const QString& path, const QString& destination) {

@@ -90,8 +90,9 @@ TEST_F(LayerTemplates, AnImportTakesThePlaceOfTheEarlierOneWhateverItsFileIsCall
         EXPECT_EQ(repository->layerTemplate("ticker")->name(), name);
         EXPECT_EQ(QDir(folder.filePath("imports")).entryList(QDir::Files).size(), 1);
     }
+    EXPECT_TRUE(import(write("older/Ticker.hylayer", {{"hy_LayerIdentifier", "ticker"}, {"hy_LayerVersion", 1.3}})));
     load();
-    EXPECT_EQ(repository->layerTemplate("ticker")->name(), "Last 1.5");
+    EXPECT_EQ(repository->layerTemplate("ticker")->name(), "Last 1.5") << "shows may need the newer one";
 }
 
 TEST_F(LayerTemplates, ImportsTakeThePlaceOfNothingThatIsShipped) {

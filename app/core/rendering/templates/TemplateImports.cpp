@@ -88,14 +88,13 @@ QVariantMap withoutReservedIdentifier(QVariantMap composition, const HYCompositi
     return composition;
 }
 
-QString earlierImport(const QString& path, const QString& folder, const HYCompositionRepository& repository) {
+// The file whose place an import takes: of the same composition and major version, and not newer. Empty without one.
+static QString earlierImport(const QString& path, const HYCompositionRepository& repository) {
     const auto read = repository.templateAtURL(QUrl::fromLocalFile(path));
-    if (!read) return {};
+    if (!read || repository.isReserved(read->compositionIdentifier())) return {};
     const auto known =
         repository.templateForCompositionIdentifier(read->compositionIdentifier(), std::floor(read->version()));
-    if (!known || known->version() > read->version()) return {};
-    const QString file = known->compositionURL().toLocalFile();
-    return isSameItem(QFileInfo(file).path(), folder) ? file : QString();
+    return known && known->version() <= read->version() ? known->compositionURL().toLocalFile() : QString();
 }
 
 Result<QString> installTemplateFile(const QString& path, const QString& folder,
@@ -104,7 +103,7 @@ Result<QString> installTemplateFile(const QString& path, const QString& folder,
     if (!isPlainFileName(name)) return posixError(EINVAL, path);
     if (!QDir().mkpath(folder)) return posixError(EACCES, folder);
     if (isSameItem(path, wanted)) return wanted;
-    const QString earlier = earlierImport(path, folder, repository);
+    const QString earlier = earlierImport(path, repository);
     const QString destination = earlier.isEmpty() ? uniquePath(wanted, " ", 2) : earlier;
     const auto workplace = replacementFolder(destination);
     if (!workplace) return workplace.error();

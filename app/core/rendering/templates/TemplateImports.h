@@ -23,12 +23,8 @@ void importWhenAllowed(const QString& noun, const QUrl& url, const Ref<HYComposi
 // Without an identifier that is reserved: the composition then gets another one, as those without any do.
 QVariantMap withoutReservedIdentifier(QVariantMap composition, const HYCompositionRepository& repository);
 
-// The file in the folder that holds the same composition, of the same major version and not newer: an import takes its
-// place. Empty without one.
-QString earlierImport(const QString& path, const QString& folder, const HYCompositionRepository& repository);
-
-// Copies the file into the folder: over an earlier import, else with a number when another has its name. The path, also
-// when it lies there already.
+// Copies the file into the folder of imports: over an earlier import of the same major version, whatever that is
+// called, unless it is newer; else with a number when another has its name. The path, also when it lies there already.
 Result<QString> installTemplateFile(const QString& path, const QString& folder,
                                     const HYCompositionRepository& repository);
 
