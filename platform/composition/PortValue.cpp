@@ -1,6 +1,7 @@
 #include "platform/composition/PortValue.h"
 
 #include "platform/composition/StoredPictures.h"
+#include "platform/data/Json.h"
 #include "platform/data/Values.h"
 
 #include <QBuffer>
@@ -147,7 +148,7 @@ template <> std::optional<Structure> portValue(const QVariant& value) {
 }
 
 template <> std::optional<bool> portValue(const QVariant& value) {
-    if (!value.isValid() || value.typeId() == QMetaType::Nullptr) return std::nullopt; // JSON's null
+    if (!value.isValid() || isJsonNull(value)) return std::nullopt;
     if (isNumber(value)) return value.toDouble() != 0;
     if (value.typeId() == QMetaType::QString) {
         const QString text = value.toString().trimmed().toLower();

@@ -36,7 +36,7 @@ TEST(CompositionRenderer, ConvertsAndAnswersAtOnce) {
         {"boolean", "no", false},
         {"boolean", "Hello", true},
         {"boolean", 0.5, true},
-        {"boolean", QVariant::fromValue(nullptr), false},
+        {"boolean", jsonNull(), false},
         {"color", red, QColor(Qt::red)},
         {"color", "#0000ff80", QColor(0, 0, 255, 128)},
         {"color", QVariantMap{{"red", 1}}, QColor()},
@@ -72,7 +72,7 @@ TEST(CompositionRenderer, SavesValuesAsAPropertyList) {
     EXPECT_EQ(values["image"].toByteArray().left(2), "II"); // TIFF
     EXPECT_EQ(values["structure"].toMap()["tint"].toMap()["blue"], 1.0);
 
-    EXPECT_EQ(propertyListFromPortValue(QVariantList{"A", QVariant(), 3}).toList(), (QVariantList{"A", "", 3}))
+    EXPECT_EQ(propertyListFromPortValue(QVariantList{"A", jsonNull(), 3}).toList(), (QVariantList{"A", "", 3}))
         << "remote control sends tables with empty cells";
 
     values["unknown"] = 1;
