@@ -24,9 +24,10 @@ static bool tryLock(const FileDescriptor& folder) {
     return ::flock(folder, LOCK_EX | LOCK_NB) == 0;
 }
 
-// Marked only once it is locked; a folder without the mark is never removed.
+// Marked only once it is locked; a folder without the mark is never removed. What the mark says stays: the show that is
+// opened from a recovery copy may end before it has one of its own.
 WorkingFolderClaim::WorkingFolderClaim(const QString& folder) : folder_(folder), lock_(openFolder(folder)) {
-    if (tryLock(lock_)) QFile(markIn(folder)).open(QIODevice::WriteOnly);
+    if (tryLock(lock_)) QFile(markIn(folder)).open(QIODevice::Append);
 }
 
 void WorkingFolderClaim::keepFor(const QString& path) {

@@ -528,6 +528,15 @@ TEST_F(MediaStore, WorkingFoldersStayForRecoveryWhenTheMachineIsRenamed) {
     EXPECT_TRUE(QFileInfo::exists(folder.filePath("working/a.mov")));
 }
 
+// As when the program crashes again while it opens what the first crash has left.
+TEST_F(MediaStore, WorkingFoldersStayForRecoveryUntilThatIsOver) {
+    write("working/a.mov");
+    WorkingFolderClaim(folder.filePath("working")).keepFor(folder.path());
+    (void)WorkingFolderClaim(folder.filePath("working"));
+    WorkingFolderClaim::removeAbandonedFolders(folder.path());
+    EXPECT_TRUE(QFileInfo::exists(folder.filePath("working/a.mov")));
+}
+
 // The show lies on a stick with its film. It was made on another computer, which had that elsewhere.
 TEST_F(MediaStoreOnTwoVolumes, AFilmBesideAShowIsFoundAlsoFromWhereThatIsSavedPastedOrMadeAnew) {
     ASSERT_TRUE(writeFileAtomically(other.filePath("a.mov"), "the film"));
