@@ -70,7 +70,6 @@ void ShowRecovery::takeOver(const RecoveryCopy& copy) {
 }
 
 void ShowRecovery::begin() {
-    isKept_ = false;
     timer_ = Timer(Queue::main(), BetweenCopies, [this] { update(); });
 }
 

@@ -12,7 +12,8 @@ class HYDocument;
 class ShowRecovery {
 public:
     explicit ShowRecovery(HYDocument& document);
-    // Goes on with a copy that was left, for a show that is read from it. Until that runs the copy stays as it is.
+    // Goes on with a copy that was left, for a show that is read from it. Until that runs the copy stays as it is. It
+    // is left again when the show closes before the user was asked about that, as when he quits while it is being read.
     void takeOver(const RecoveryCopy& copy);
 
     void begin();

@@ -19,6 +19,14 @@ namespace {
 struct Recovery : DocumentTest {
     void SetUp() override {
         DocumentTest::SetUp();
+        removeCopies();
+    }
+    void TearDown() override {
+        DocumentTest::TearDown();
+        endTurn();
+        removeCopies();
+    }
+    static void removeCopies() {
         for (const RecoveryCopy& copy : RecoveryCopy::left()) copy.remove();
     }
     // Of the stored show.
@@ -140,6 +148,27 @@ TEST_F(Recovery, IsOpenedWhileTheDiskOfItsShowIsSilent) {
     });
     show = offer("Open");
     EXPECT_FALSE(isBack);
+    ASSERT_TRUE(show);
+    EXPECT_EQ(show->showController->showMetadata->title(), "Changed");
+}
+
+// As when the computer is shut down right after the launch.
+TEST_F(Recovery, OutlastsAQuitWhileItIsBeingRead) {
+    storeNewsShow();
+    leaveChangedCopy();
+    endTurn();
+    answers = {"Open"};
+    setHasDisplay(true);
+    RecoveryOffers::begin();
+    setHasDisplay(false);
+    ASSERT_TRUE(spinUntil([&] { return controller.isOpening(); }));
+    Departure::keepChanges();
+    Departure::stopAllOutputs();
+    Departure::closeAll();
+    EXPECT_TRUE(controller.documents().isEmpty());
+    endTurn();
+    ASSERT_EQ(RecoveryCopy::left().size(), 1);
+    const auto show = offer("Open");
     ASSERT_TRUE(show);
     EXPECT_EQ(show->showController->showMetadata->title(), "Changed");
 }
