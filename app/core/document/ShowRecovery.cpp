@@ -136,6 +136,9 @@ void ShowRecovery::keepLast() {
 bool ShowRecovery::end() {
     timer_ = {};
     if (!isKept_) setWish([state = state_.get()] { state->remove(); });
+    // The next launch may take the copy, though a save that hangs with its disk still holds the show: such threads keep
+    // all that the program has open, even when that has ended.
+    queue_.async([state = state_] { state->claim.reset(); });
     finishWriting();
     return isKept_ && state_->isThere; // it may have been saved since
 }

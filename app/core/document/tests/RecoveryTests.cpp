@@ -90,6 +90,15 @@ TEST_F(Recovery, WhatWasNotSavedComesBackWithItsMedia) {
     EXPECT_TRUE(spinUntil([&] { return !QFileInfo::exists(media); }));
 }
 
+// As a save does whose disk hangs.
+TEST_F(Recovery, IsOfferedAlthoughSomethingStillHoldsTheClosedShow) {
+    const auto show = newsShow();
+    ASSERT_TRUE(show->recovery().keep());
+    EXPECT_TRUE(RecoveryCopy::left().isEmpty());
+    show->close();
+    EXPECT_EQ(RecoveryCopy::left().size(), 1);
+}
+
 TEST_F(Recovery, KnowsWhereItsShowHasBeenMovedSince) {
     storeNewsShow();
     auto show = open(path);

@@ -802,8 +802,8 @@ TEST_F(Saving, WhoCantWaitForAFilmClosesTheShowAndKeepsACopy) {
         EXPECT_TRUE(closes(show));
         mayFlush = true;
         EXPECT_EQ(asked, QStringList({"Saving \"News\"…", "Saving \"News\"…", "The show is live."}));
-        show = nullptr;
-        spinUntil([] { return !RecoveryCopy::left().isEmpty(); });
+        const Weak<HYDocument> closed = std::exchange(show, nullptr);
+        EXPECT_TRUE(spinUntil([&] { return closed.expired(); })); // the save is over
         const auto left = RecoveryCopy::left();
         EXPECT_EQ(left.size(), 1) << ignoresChanges;
         for (const RecoveryCopy& copy : left) copy.remove();
@@ -866,8 +866,8 @@ TEST_F(Saving, ACopyThatIsKeptForAQuitHasAllThatWasChangedUntilThen) {
     Departure::closeAll();
     const QVariant words = show->remoteDataStore();
     mayFlush = true;
-    show = nullptr;
-    spinUntil([] { return !RecoveryCopy::left().isEmpty(); });
+    const Weak<HYDocument> closed = std::exchange(show, nullptr);
+    EXPECT_TRUE(spinUntil([&] { return closed.expired(); })); // the save is over
     const auto left = RecoveryCopy::left();
     ASSERT_EQ(left.size(), 1);
     EXPECT_EQ(stored(left.first().package.path())["remoteDataStore"], words);
