@@ -1,6 +1,8 @@
 #include "app/launch/FirstInstance.h"
 
 #include "platform/data/FileDescriptor.h"
+#include "platform/data/Files.h"
+#include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
 
 #include <QDataStream>
@@ -11,6 +13,7 @@
 #include <algorithm>
 #include <cstring>
 #include <optional>
+#include <poll.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -21,6 +24,7 @@ namespace vela {
 namespace {
 
 constexpr char Taken = 't', Unseen = 'u';
+constexpr std::chrono::seconds LongestEnd(20); // of a process that was killed or has crashed
 
 // Nothing when the path is longer than an address may be.
 std::optional<sockaddr_un> addressOf(const QString& path) {
@@ -40,6 +44,13 @@ struct Answer {
     pid_t process;
 };
 
+// Whether nothing of the process runs any more. A thread that waits for a silent disk keeps it, with its socket, until
+// the disk answers.
+bool isEnding(pid_t process) {
+    const QByteArray status = readFile(QStringLiteral("/proc/%1/status").arg(process)).valueOr({});
+    return status.contains("State:\tZ") || status.contains("CoreDumping:\t1");
+}
+
 // None when nobody listens, or the listener went away before it answered. One that is busy is waited for, however long
 // that takes: only its end tells that it takes nothing any more.
 std::optional<Answer> send(const sockaddr_un& address, const QByteArray& message) {
@@ -54,6 +65,11 @@ std::optional<Answer> send(const sockaddr_un& address, const QByteArray& message
     ucred listener{};
     socklen_t length = sizeof listener;
     getsockopt(other, SOL_SOCKET, SO_PEERCRED, &listener, &length);
+    pollfd answer{other, POLLIN, 0};
+    for (auto ranAt = Clock::now(); TEMP_FAILURE_RETRY(poll(&answer, 1, 500)) == 0;) {
+        if (!isEnding(listener.pid)) ranAt = Clock::now();
+        if (Clock::now() - ranAt > LongestEnd) return {};
+    }
     char word = 0;
     return TEMP_FAILURE_RETRY(read(other, &word, 1)) == 1 ? std::optional(Answer{word, listener.pid}) : std::nullopt;
 }

@@ -20,8 +20,8 @@ public:
     ~FirstInstance();
 
     // True when another instance runs and has taken the files and URLs. Waits for one that is busy or about to quit.
-    // When that has gone, or there is none, this instance is the first from now on. Where no socket can be made, each
-    // runs for itself.
+    // When that has gone, or there is none, this instance is the first from now on. One that was killed, and that a
+    // silent disk keeps from ending, counts as gone after a while. Where no socket can be made, each runs for itself.
     bool handOver(const QStringList& filesAndUrls);
     // After `handOver`: the process of the other instance if that has no windows, where this one would have them. It
     // has then opened nothing. 0 for all others.

@@ -14,6 +14,8 @@
 #include <csignal>
 #include <future>
 #include <gmock/gmock.h>
+#include <sys/syscall.h>
+#include <thread>
 #include <unistd.h>
 
 // The program itself, as it is started from a terminal.
@@ -163,6 +165,31 @@ TEST_F(FirstInstanceTest, WhoIsHandingOverWaitsUntilAQuittingOneIsGone) {
     EXPECT_FALSE(testing::spinUntil(isGone, 100));
     first.reset();
     EXPECT_TRUE(testing::spinUntil(isGone));
+}
+
+// What the next test starts. One thread stays, as when it waits for a share that is silent.
+TEST_F(FirstInstanceTest, DISABLED_EndsButForOneThread) {
+    qputenv("XDG_RUNTIME_DIR", before);
+    FirstInstance first(false, [](const QStringList&) {});
+    ASSERT_FALSE(first.handOver({}));
+    std::thread([] {
+        std::this_thread::sleep_for(std::chrono::minutes(2));
+        _exit(0);
+    }).detach();
+    syscall(SYS_exit, 0);
+}
+
+TEST_F(FirstInstanceTest, TakesThePlaceOfOneThatASilentDiskKeepsFromEnding) {
+    QProcess first;
+    first.start(QCoreApplication::applicationFilePath(),
+                {"--gtest_also_run_disabled_tests", "--gtest_filter=*EndsButForOneThread"});
+    ASSERT_TRUE(first.waitForStarted());
+    const QString status = QStringLiteral("/proc/%1/status").arg(first.processId());
+    ASSERT_TRUE(testing::spinUntil([&] { return readFile(status).valueOr({}).contains("State:\tZ"); }));
+    EXPECT_FALSE(FirstInstance(false, [](const QStringList&) {}).handOver({}));
+    EXPECT_FALSE(first.waitForFinished(0)) << "it still has the socket";
+    first.kill();
+    first.waitForFinished();
 }
 
 TEST_F(FirstInstanceTest, AStartWithADisplayLearnsThatTheFirstHasNoWindows) {
