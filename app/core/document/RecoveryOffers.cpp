@@ -84,7 +84,8 @@ void offer(QList<RecoveryCopy> copies, const QList<RecoveryCopy>& wanted = {}) {
     if (!hasDisplay()) return offer(copies, wanted);
     alert.beginSheet(windowOfOpener(), [=, buttons = alert.buttons](int answer, bool) {
         const QString chosen = buttons.value(answer - Alert::FirstButton);
-        if (chosen == "Discard") copy.remove();
+        if (chosen == "Discard")
+            Queue::global(Queue::Quality::Utility).async([copy] { copy.remove(); }); // with its films
         offer(copies, chosen == "Open" ? wanted + QList{copy} : wanted);
     });
 }

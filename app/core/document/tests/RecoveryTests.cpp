@@ -231,8 +231,7 @@ TEST_F(Recovery, WhatNobodyWantsGoesWithItsMedia) {
     show->close();
     show = nullptr;
     EXPECT_FALSE(offer("Discard"));
-    EXPECT_TRUE(RecoveryCopy::left().isEmpty());
-    EXPECT_FALSE(QFileInfo::exists(media));
+    EXPECT_TRUE(spinUntil([&] { return RecoveryCopy::left().isEmpty() && !QFileInfo::exists(media); }));
 
     show = newsShow();
     show->recovery().update();
@@ -293,7 +292,7 @@ TEST_F(Recovery, WhatCantBeReadIsLeftToTheUser) {
     EXPECT_TRUE(QFileInfo::exists(copy.package.documentPath()));
     EXPECT_TRUE(QFileInfo::exists(media));
     EXPECT_FALSE(offer("Discard"));
-    EXPECT_FALSE(QFileInfo::exists(copy.folder));
+    EXPECT_TRUE(spinUntil([&] { return !QFileInfo::exists(copy.folder); }));
 }
 
 TEST_F(Recovery, WhatIsBeingSavedIsKeptUntilThatHasEnded) {
