@@ -16,6 +16,7 @@
 
 #include <QFileInfo>
 #include <QFontMetrics>
+#include <csignal>
 #include <cstdio>
 #include <malloc.h>
 #include <sys/resource.h>
@@ -111,6 +112,7 @@ int main(int argc, char** argv) {
         return std::puts(qPrintable(*answer)), 0;
     mallopt(M_ARENA_MAX, 16); // else each of a hundred threads keeps the most that it ever needed
     allowManyOpenFiles();
+    std::signal(SIGPIPE, SIG_IGN); // as libraries write to the display, whose end is no reason to die without a word
     const auto noWaiting = keepQtFromSilentFiles();
     QCoreApplication::setApplicationName("velaCast");
     QCoreApplication::setOrganizationName("nemba");
