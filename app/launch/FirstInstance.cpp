@@ -1,7 +1,7 @@
 #include "app/launch/FirstInstance.h"
 
+#include "platform/data/EndingProcess.h"
 #include "platform/data/FileDescriptor.h"
-#include "platform/data/Files.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
 
@@ -43,13 +43,6 @@ struct Answer {
     char word;
     pid_t process;
 };
-
-// Whether nothing of the process runs any more. A thread that waits for a silent disk keeps it, with its socket, until
-// the disk answers.
-bool isEnding(pid_t process) {
-    const QByteArray status = readFile(QStringLiteral("/proc/%1/status").arg(process)).valueOr({});
-    return status.contains("State:\tZ") || status.contains("CoreDumping:\t1");
-}
 
 // None when nobody listens, or the listener went away before it answered. One that is busy is waited for, however long
 // that takes: only its end tells that it takes nothing any more.

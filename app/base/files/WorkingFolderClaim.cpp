@@ -1,11 +1,14 @@
 #include "app/base/files/WorkingFolderClaim.h"
 
+#include "platform/data/EndingProcess.h"
 #include "platform/data/Files.h"
 
 #include <QDir>
 #include <QUuid>
+#include <algorithm>
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 
 namespace vela {
 
@@ -24,6 +27,21 @@ static bool tryLock(const FileDescriptor& folder) {
     return ::flock(folder, LOCK_EX | LOCK_NB) == 0;
 }
 
+// By the system's list, with lines such as "1: FLOCK  ADVISORY  WRITE 1234 08:01:5678 0 EOF". The disk's number is not
+// compared, as some file systems have another one there.
+static QList<pid_t> processesThatLock(const FileDescriptor& folder) {
+    struct stat there;
+    if (::fstat(folder, &there) != 0) return {};
+    const QByteArray place = ':' + QByteArray::number(quint64(there.st_ino));
+    QList<pid_t> processes;
+    const QByteArrayList locks = readFile("/proc/locks").valueOr({}).split('\n');
+    for (const QByteArray& lock : locks)
+        if (const QByteArrayList words = lock.simplified().split(' ');
+            words.value(1) == "FLOCK" && words.value(5).endsWith(place))
+            processes.append(words[4].toInt());
+    return processes;
+}
+
 // Marked only once it is locked; a folder without the mark is never removed. What the mark says stays: the show that is
 // opened from a recovery copy may end before it has one of its own.
 WorkingFolderClaim::WorkingFolderClaim(const QString& folder) : folder_(folder), lock_(openFolder(folder)) {
@@ -36,7 +54,10 @@ void WorkingFolderClaim::keepFor(const QString& path) {
 }
 
 bool WorkingFolderClaim::isClaimed(const QString& folder) {
-    return !tryLock(FileDescriptor(openFolder(folder)));
+    const FileDescriptor lock(openFolder(folder));
+    if (tryLock(lock)) return false;
+    const auto processes = processesThatLock(lock);
+    return processes.isEmpty() || !std::ranges::all_of(processes, isEnding);
 }
 
 QStringList WorkingFolderClaim::foldersOf(const QVariantMap& paths) {

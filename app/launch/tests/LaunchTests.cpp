@@ -1,3 +1,4 @@
+#include "app/base/files/WorkingFolderClaim.h"
 #include "app/base/shell/LaunchSteps.h"
 #include "app/launch/HYApplication.h"
 #include "platform/data/Files.h"
@@ -170,6 +171,7 @@ TEST_F(FirstInstanceTest, WhoIsHandingOverWaitsUntilAQuittingOneIsGone) {
 // What the next test starts. One thread stays, as when it waits for a share that is silent.
 TEST_F(FirstInstanceTest, DISABLED_EndsButForOneThread) {
     qputenv("XDG_RUNTIME_DIR", before);
+    const WorkingFolderClaim claim(QFile::decodeName(before));
     FirstInstance first(false, [](const QStringList&) {});
     ASSERT_FALSE(first.handOver({}));
     std::thread([] {
@@ -187,6 +189,7 @@ TEST_F(FirstInstanceTest, TakesThePlaceOfOneThatASilentDiskKeepsFromEnding) {
     const QString status = QStringLiteral("/proc/%1/status").arg(first.processId());
     ASSERT_TRUE(testing::spinUntil([&] { return readFile(status).valueOr({}).contains("State:\tZ"); }));
     EXPECT_FALSE(FirstInstance(false, [](const QStringList&) {}).handOver({}));
+    EXPECT_FALSE(WorkingFolderClaim::isClaimed(folder.path())) << "its recovery copies would not be offered";
     EXPECT_FALSE(first.waitForFinished(0)) << "it still has the socket";
     first.kill();
     first.waitForFinished();
