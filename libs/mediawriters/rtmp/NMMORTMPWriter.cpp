@@ -137,7 +137,7 @@ void NMMORTMPWriter::send(const SampleBufferRef& coded) {
 // screen comes slowly until a film is shown on it.
 void NMMORTMPWriter::followPace(const MediaTime& time) {
     if (const double seconds = (time - countedFrom_).seconds(); seconds >= 1) {
-        pace_ = std::max(1.0, picturesSince_ / seconds / std::max(1.0, videoEncoderSettings().expectedFrameRate));
+        pace_ = picturesSince_ / seconds / std::max(1.0, videoEncoderSettings().expectedFrameRate);
         countedFrom_ = time;
         picturesSince_ = 0;
     }
@@ -174,11 +174,12 @@ void NMMORTMPWriter::sendVideo(const SampleBufferRef& coded) {
 void NMMORTMPWriter::adjust(int64_t sentBytes) {
     std::unique_lock lock(controlMutex_);
     const int64_t before = control_->rate();
-    const int64_t rate = control_->update(stream_->waitingBytes(), sentBytes);
+    const double pace = pace_, expected = toldPace_;
+    const int64_t rate = control_->update(stream_->waitingBytes(), sentBytes, std::min(1.0, pace / expected));
     const StreamState state = control_->state();
     lock.unlock();
     // A graphics card begins anew for another rate, so it is not told of each change of a screen's pace.
-    const double change = pace_ / toldPace_;
+    const double change = std::max(1.0, pace) / expected;
     if (rate != before || change > 1.1 || change < 0.6) updateAvarageBitRate(quint64(rate));
     statistics_.set(kNMMOStatisticStreamState, int(state));
     const quint64 dropped = statistics_.NSUIntergerForKey(kNMMOStatisticInputDroppedFrames);
@@ -186,7 +187,7 @@ void NMMORTMPWriter::adjust(int64_t sentBytes) {
 }
 
 bool NMMORTMPWriter::updateAvarageBitRate(quint64 bitsPerSecond) {
-    toldPace_ = pace_.load();
+    toldPace_ = std::max(1.0, pace_.load()); // a slow source may be a fast one the next moment
     if (!setEncoderBitRate(int64_t(double(bitsPerSecond) / toldPace_))) return false;
     statistics_.set(kNMMOStatisticStreamCurrentAvarageBitRate, bitsPerSecond);
     std::lock_guard lock(controlMutex_);

@@ -21,7 +21,7 @@ int64_t RtmpRateControl::rateFitting(int64_t carried) const {
     return std::clamp(carried * 9 / 10 - soundRate_, requestedRate_ / 10, requestedRate_);
 }
 
-int64_t RtmpRateControl::update(int64_t waitingBytes, int64_t sentBytes) {
+int64_t RtmpRateControl::update(int64_t waitingBytes, int64_t sentBytes, double usableShare) {
     const int64_t carried = sentBytes * 8;
     const int64_t carriedBefore = std::exchange(lastCarried_, carried);
     const double behind = secondsIn(waitingBytes);
@@ -41,7 +41,8 @@ int64_t RtmpRateControl::update(int64_t waitingBytes, int64_t sentBytes) {
 
     // More is tried once the present rate has got through. The encoder takes its time to make use of a new one, and the
     // seconds between two key frames have less.
-    const bool isUsed = std::max(carried, (carried + carriedBefore) / 2) > (rate_ + soundRate_) * 9 / 10;
+    const int64_t usable = int64_t(double(rate_) * usableShare) + soundRate_;
+    const bool isUsed = std::max(carried, (carried + carriedBefore) / 2) > usable * 9 / 10;
     calmSeconds_ = behind < 0.25 ? calmSeconds_ + isUsed : 0;
     if (calmSeconds_ >= (isTrying_ ? calmBetweenSteps : limit_ > 0 ? patience_ : calmBeforeRise)) raise();
     state_ = std::exchange(hasDropped_, false) ? StreamState::FramesDropped

@@ -12,8 +12,9 @@ class RtmpRateControl {
 public:
     RtmpRateControl(int64_t requestedRate, int64_t soundRate);
 
-    // Once a second, with the bytes that wait and those that went out since. Answers the rate for the encoder.
-    int64_t update(int64_t waitingBytes, int64_t sentBytes);
+    // Once a second, with the bytes that wait and those that went out since. Of the rate, pictures that come more
+    // slowly than the encoder expects can use only a share. Answers the rate for the encoder.
+    int64_t update(int64_t waitingBytes, int64_t sentBytes, double usableShare = 1);
 
     enum class Verdict { Send, Drop, DropWithAllWaiting };
     // For each coded picture. After a dropped one nothing makes sense until the next key frame; ask the encoder for one

@@ -309,6 +309,7 @@ TEST(RtmpRateControl, FollowsTheNetworkButNotItsPauses) {
         int from, least, most; // kbit/s, from that second on
         int lastDrop;
         double keyFrame = 6; // times the mean of all frames; the less moves, the more
+        double share = 1;    // of the frames that the encoder expects
     } cases[] = {
         {"a pause of 1 s", [](double t) { return t > 9.5 && t < 10.5 ? 0.0 : 20000; }, 0, 4500, 4500, 0},
         {"a pause of 2 s", [](double t) { return t > 9.9 && t < 12.5 ? 0.0 : 20000; }, 0, 4500, 4500, 13},
@@ -318,6 +319,8 @@ TEST(RtmpRateControl, FollowsTheNetworkButNotItsPauses) {
         {"slow for 10 s", [](double t) { return t > 9.5 && t < 20 ? 1000.0 : 20000; }, 36, 4500, 4500, 14},
         {"slow for 10 s, with a still picture", [](double t) { return t > 9.5 && t < 20 ? 1000.0 : 20000; }, 50, 4500,
          4500, 14, 20},
+        {"slow for 10 s, with a slow camera", [](double t) { return t > 9.5 && t < 20 ? 1000.0 : 20000; }, 50, 4500,
+         4500, 14, 6, 0.5},
         {"slow and uneven", [](double t) { return int(t) * 7 % 5 * 120 + 2200.0; }, 4, 1700, 2900, 4},
         {"just enough", [](double) { return 4750.0; }, 0, 4000, 4500, 0},
         {"half the time", [](double t) { return int(t) % 2 == 0 ? 0.0 : 5000; }, 4, 1600, 2400, 4},
@@ -327,7 +330,7 @@ TEST(RtmpRateControl, FollowsTheNetworkButNotItsPauses) {
         {"two of four seconds", [](double t) { return int(t + 0.3) % 4 < 2 ? 0.0 : 5000; }, 8, 1600, 2400, 8},
         {"half the time, but fast", [](double t) { return int(t) % 2 == 0 ? 0.0 : 20000; }, 0, 4500, 4500, 0},
     };
-    for (const auto& [name, line, from, least, most, lastDrop, keyFrame] : cases) {
+    for (const auto& [name, line, from, least, most, lastDrop, keyFrame, share] : cases) {
         SCOPED_TRACE(name);
         RtmpRateControl control(4'500'000, 128'000);
         double pictures = 0, sound = 0, sent = 0; // bytes; the first two wait
@@ -337,7 +340,7 @@ TEST(RtmpRateControl, FollowsTheNetworkButNotItsPauses) {
             const bool isKeyFrame = std::exchange(wantsKeyFrame, false) || frame % 60 == 0;
             const auto verdict = control.judge(isKeyFrame, int64_t(pictures + sound));
             if (verdict == RtmpRateControl::Verdict::Send) {
-                pictures += double(control.rate()) / 240 * (isKeyFrame ? keyFrame : (60 - keyFrame) / 59);
+                pictures += double(control.rate()) / 240 * share * (isKeyFrame ? keyFrame : (60 - keyFrame) / 59);
             } else {
                 EXPECT_LE(second, lastDrop);
                 if (verdict == RtmpRateControl::Verdict::DropWithAllWaiting) pictures = 0, wantsKeyFrame = true;
@@ -348,7 +351,7 @@ TEST(RtmpRateControl, FollowsTheNetworkButNotItsPauses) {
             const double ofPictures = std::min(pictures, carried);
             pictures -= ofPictures, sound -= carried - ofPictures;
             if (frame % 30 != 29) continue;
-            control.update(int64_t(pictures + sound), int64_t(std::exchange(sent, 0)));
+            control.update(int64_t(pictures + sound), int64_t(std::exchange(sent, 0)), share);
             if (second < from) continue;
             EXPECT_GE(control.rate(), least * 1000) << second;
             EXPECT_LE(control.rate(), most * 1000) << second;
