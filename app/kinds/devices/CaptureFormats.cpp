@@ -35,12 +35,16 @@ FormatDescription formatDescription(const CameraFormat& format) {
     return description;
 }
 
+QSize wideSizeFor(QSize show) {
+    return show.width() > show.height() ? show : QSize(show.width() * 16 / 9, show.width());
+}
+
 int bestFormatForShow(QSize show, const std::vector<FormatDescription>& formats) {
     const int match = HYMovieUtilities::bestVideoFormatMatchForVideoSize(show, formats);
     if (show.width() > show.height() || match < 0 || match >= int(formats.size())) return match;
     const QSize best = formats[match].dimensions;
     if (best.width() <= best.height()) return match;
-    return HYMovieUtilities::bestVideoFormatMatchForVideoSize(QSize(show.width() * 16 / 9, show.width()), formats);
+    return HYMovieUtilities::bestVideoFormatMatchForVideoSize(wideSizeFor(show), formats);
 }
 
 std::optional<NMMPixelAspectRatio> NMMPixelAspectRatioFromDictionary(const QVariant& dictionary) {

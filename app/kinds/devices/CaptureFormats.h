@@ -12,8 +12,10 @@ QString formatIdentifier(const FormatDescription& format, const std::optional<Me
 QString formatIdentifier(const CameraFormat& format);
 FormatDescription formatDescription(const CameraFormat& format);
 
-// The index of the format in which a device suits a show best, -1 without a size. Cameras lie on their side: for an
-// upright or square show they need not be of its shape, but large enough for its narrow side.
+// Of the picture that a show needs from a camera. Those lie on their side: for an upright or square show they need not
+// be of its shape, but large enough for its narrow side.
+QSize wideSizeFor(QSize show);
+// The index of the format in which a device suits a show best, -1 without a size.
 int bestFormatForShow(QSize show, const std::vector<FormatDescription>& formats);
 
 // Among stored settings: the format was not chosen, but suited the size of the show.

@@ -5,6 +5,7 @@
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/HYSource.h"
+#include "app/kinds/devices/CaptureFormats.h"
 #include "app/kinds/devices/OfflineReasons.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/data/Values.h"
@@ -186,9 +187,10 @@ void HYDevice::followSizeOf(const Show& show) const {
     const auto leading = leader();
     if (leading && leading.get() != &show) return;
     const auto device = captureDevice();
-    const QSize size = show.videoSize(), present = device->sizeOfShow;
-    if (size.expandedTo(present) != size && show.documentIsOpening() && isSeen()) return;
-    device->sizeOfShow = size;
+    const QSize needed = wideSizeFor(show.videoSize()), present = wideSizeFor(device->sizeOfShow);
+    const bool isMore = needed != present && needed.expandedTo(present) == needed;
+    if (!isMore && show.documentIsOpening() && isSeen()) return;
+    device->sizeOfShow = show.videoSize();
 }
 
 // ---- Consumers

@@ -156,6 +156,8 @@ TEST_F(DevicesTest, AShowThatIsOpenedMakesNoCameraSmallerThatAnotherShows) {
     EXPECT_EQ(sizeAfter(a, {640, 360}), QSize(640, 360));
     b.perform("reads", "auto");
     EXPECT_EQ(sizeAfter(b, {320, 240}), QSize(640, 360));
+    EXPECT_EQ(sizeAfter(b, {360, 640}), QSize(640, 360));
+    EXPECT_EQ(sizeAfter(b, {608, 1080}), QSize(1280, 720)) << "an upright one needs more than its width";
     EXPECT_EQ(sizeAfter(b, {1280, 720}), QSize(1280, 720)) << "it may be the one that stays";
     b.perform("runs", {});
     EXPECT_EQ(sizeAfter(b, {320, 240}), QSize(320, 240)) << "a hand may set it";
