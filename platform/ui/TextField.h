@@ -22,6 +22,7 @@ public:
     explicit TextField(QWidget* parent = nullptr);
 
     void setFormatter(std::shared_ptr<const Formatter> formatter);
+    bool isNumber() const { return formatter_ != nullptr; }
     virtual QVariant objectValue() const;
     virtual void setObjectValue(const QVariant& value); // spares what is being typed, unless each letter is heard
     // Asked before the field itself acts on the key; true when it is done.

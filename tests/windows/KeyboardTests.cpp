@@ -13,6 +13,7 @@
 #include "app/window/DocumentWindows.h"
 #include "app/window/HYDocumentWindowController.h"
 #include "app/window/TabOrder.h"
+#include "app/window/editors/controls/HYDatePicker.h"
 #include "app/window/editors/controls/HYPlayheadControl.h"
 #include "app/window/editors/controls/HYThemeSRRecorderControl.h"
 #include "app/window/editors/controls/HYXYControlView.h"
@@ -21,6 +22,7 @@
 #include "app/window/previews/HYRenderingEngineView.h"
 #include "platform/object/UndoManager.h"
 #include "platform/testing/VirtualDesktop.h"
+#include "platform/ui/Binding.h"
 #include "platform/ui/Popover.h"
 #include "platform/ui/TextField.h"
 
@@ -331,6 +333,27 @@ TEST_F(Keyboard, WhoTypesGoesOnWhenAPhoneStartsTheShow) {
         EXPECT_FALSE(victims[0]->requestedSetting()) << edit;
         press(Qt::Key_Return);
         EXPECT_EQ(name(), "11") << edit;
+    }
+}
+
+TEST_F(Keyboard, HalfANumberDoesNotGoOnAirWithTheShow) {
+    const auto settings = show->showController->showSettings;
+    settings->startOffset = 3600; // only the countdown begins
+    TextField number(window);
+    number.setFormatter(std::make_shared<NumberFormatter>());
+    HYDatePicker picker(window);
+    bindControl(&number, "value", settings, "endOffset", {.continuous = false}); // as in all settings
+    bindControl(&picker, "value", settings, "endOffset");
+    for (QWidget* field : std::initializer_list<QWidget*>{&number, &picker}) {
+        field->show();
+        field->setFocus(Qt::TabFocusReason); // selects what is there
+        press(Qt::Key_6);
+        show->startShow(); // by a phone
+        EXPECT_EQ(settings->endOffset(), 0) << field->metaObject()->className();
+        press(Qt::Key_Return);
+        EXPECT_GT(settings->endOffset(), 0) << field->metaObject()->className();
+        show->stopShow();
+        settings->endOffset = 0;
     }
 }
 

@@ -21,6 +21,7 @@
 #include "platform/ui/keyboard/KeyCodes.h"
 #include "platform/ui/windows/OperatorsWindow.h"
 
+#include <QAbstractSpinBox>
 #include <algorithm>
 
 namespace vela {
@@ -152,7 +153,7 @@ void ShowCommands::startShow() {
     requireMainThread();
     const auto show = openShow();
     if (!show) return;
-    finalizeUserInput(); // else the warning would be about what has just been typed
+    finalizeUserInput(Typed::OnlyTexts); // else the warning would be about what has just been typed
     validateShowStart();
     show->showController->start(later(&ShowCommands::showWillGoLive), later(&ShowCommands::stopShow));
 }
@@ -165,7 +166,7 @@ void ShowCommands::stopShow() {
 }
 
 void ShowCommands::showWillGoLive() {
-    finalizeUserInput();
+    finalizeUserInput(Typed::OnlyTexts);
     if (const auto show = openShow()) {
         starting_.clear();
         failedStarts_.clear();
@@ -259,7 +260,7 @@ void ShowCommands::startOrStopOutputs(OutputType type) {
 
 void ShowCommands::startOutputs(OutputType type) {
     requireMainThread();
-    if (type == Recording || type == Stream) finalizeUserInput();
+    if (type == Recording || type == Stream) finalizeUserInput(Typed::OnlyTexts);
     if (const auto show = openShow())
         for (const auto& output : show->outputDestinationManager->outputDestinationsOfType(type)) output->start();
 }
@@ -286,13 +287,16 @@ bool ShowCommands::performTriggerEvent(const HYTriggerEvent& event) {
     return show->layerSetManager->performTriggerEvent(event) || byLayer;
 }
 
-void ShowCommands::finalizeUserInput() {
+void ShowCommands::finalizeUserInput(Typed counts) {
     requireMainThread();
     const QPointer<QWidget> view = Actions::focusedView();
     if (!view || Actions::target("startShow:", view) != this) return;
     const ChangesByHand own; // whoever starts the show
     // The user may be in the middle of a word: the field stays, and no letter of it becomes a hot key.
-    if (auto* field = qobject_cast<TextField*>(view.data())) return field->commitSoFar();
+    auto* field = qobject_cast<TextField*>(view.data());
+    const bool isNumber = field ? field->isNumber() : qobject_cast<QAbstractSpinBox*>(view.data()) != nullptr;
+    if (isNumber && counts == Typed::OnlyTexts) return;
+    if (field) return field->commitSoFar();
     if (!view->testAttribute(Qt::WA_InputMethodEnabled)) return; // no text, such as a hot key that is being recorded
     view->clearFocus();
     if (view && view->isVisible()) view->setFocus();

@@ -47,8 +47,10 @@ public:
 
     // Offers it to all layers, then to all layer sets, between two frames; whether any acted on it.
     bool performTriggerEvent(const HYTriggerEvent& event);
-    // So that a value that is half typed counts.
-    void finalizeUserInput();
+    // So that what is half typed counts. Before a start half a number does not, for it would go on air: whoever gives
+    // the command himself has finished it by that.
+    enum class Typed { All, OnlyTexts };
+    void finalizeUserInput(Typed counts = Typed::All);
 
 protected:
     void setup() override;

@@ -479,7 +479,7 @@ TEST(NumberField, KeepsTheValueBehindTheText) {
     EXPECT_EQ(reasons.last(), "");
     field.selectAll();
     QTest::keyClicks(&field, "-");
-    field.commitSoFar(); // as when the show starts
+    field.commitSoFar(); // as when the show is saved
     QTest::keyClicks(&field, "1.");
     field.commitSoFar();
     EXPECT_EQ(mix->gain(), -1);
