@@ -156,7 +156,8 @@ Property<double>& HYShowSettingsViewController::propertyOf(Time time, HYShowSett
 }
 
 void HYShowSettingsViewController::proposeTime(Time time, double seconds) {
-    if (isValidating_ || seconds == propertyOf(time, *showSettings_)()) return;
+    // The field may lose the keyboard because the show goes on air, which no question may hold up.
+    if (isValidating_ || showSettings_->areInUse() || seconds == propertyOf(time, *showSettings_)()) return;
     isValidating_ = true;
     const auto done = qScopeGuard([this] { isValidating_ = false; });
     const auto trial = showSettings_->copy();

@@ -279,6 +279,15 @@ TEST_F(Columns, TheScheduleHoldsItsOffsets) {
         EXPECT_EQ(pane->view()->findChild<QWidget*>("durationCountsDown")->isEnabled(), after[0] > 0);
         EXPECT_EQ(settings->durationCountsDown(), after[0] > 0);
     }
+
+    settings->duration = 100;
+    settings->startOffset = 60;
+    settings->areInUse = true;
+    asked.clear();
+    auto* picker = pane->view()->findChild<HYDatePicker*>("duration");
+    picker->setTime(QTime(0, 0, 1)); // half typed when the show went on air
+    EXPECT_TRUE(asked.isEmpty());
+    EXPECT_EQ(picker->seconds(), 100);
 }
 
 } // namespace
