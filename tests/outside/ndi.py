@@ -62,7 +62,7 @@ class Program:
         os.makedirs(self.home + "/.config", mode=0o700)
         os.makedirs(self.home + "/run", mode=0o700)
         with open(self.home + "/.config/com.nemba.velaCast.plist", "wb") as file:
-            plistlib.dump({"HYHTTPServerEnabled": True, "NMDiagnosticsPermission": False,
+            plistlib.dump({"HYHTTPServerEnabled": True, "HYShowsMayReachEverything": True, "NMDiagnosticsPermission": False,
                            "HYUserDefaultsNMMNDISettings": {"extraIPs": dict.fromkeys(asked, "")}}, file)
         show = self.home + "/Trial.hyshow"
         shutil.copytree(os.environ["VELA_SOURCE_DIR"] + "/resources/Templates/Blank.hyshow", show)

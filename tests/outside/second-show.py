@@ -21,6 +21,11 @@ def windows(name):
     return x("search", "--onlyvisible", "--name", name)
 
 
+def questions():
+    command = os.environ["VELA_SOURCE_DIR"] + "/tests/outside/questions"
+    return subprocess.run(command, stdout=subprocess.PIPE, text=True).stdout.split()
+
+
 class Window:
     """Places in it are those of a window of 1600 × 1000."""
 
@@ -134,7 +139,7 @@ def delete_layer():
     select(any_row())
     press("Delete")
     time.sleep(0.5)
-    if windows("^velaCast$"): press("Tab", "space")  # it is on air
+    if questions(): press("Tab", "space")  # it is on air
 
 
 def move_layer():
@@ -246,8 +251,9 @@ def close_all():
     """Back to tomorrow's window, without whatever is open there."""
     tomorrow.activate()
     press("Escape", "Escape")
-    for name in "^Save", "^Open", "^Add Media", "^New Show$", "^velaCast$":
-        for window in windows(name): x("windowactivate", "--sync", window, "key", "Escape", "sleep", 0.3)
+    for name in None, "^Save", "^Open", "^Add Media", "^New Show$", "^velaCast$":
+        for window in windows(name) if name else questions():
+            x("windowactivate", "--sync", window, "key", "Escape", "sleep", 0.3)
     for window in windows("^New Show$") + windows("^General$"): x("windowactivate", "--sync", window, "key", "alt+F4", "sleep", 0.5)
     tomorrow.activate()
     if not is_in_use(tomorrow): fault("Tomorrow's window doesn't get the keyboard")
