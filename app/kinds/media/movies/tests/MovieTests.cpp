@@ -443,13 +443,15 @@ TEST_F(Movie, AFilmThatWasExportedAnewWithSoundIsHeard) {
     open(path, HYMoviePlaybackModePlayOnce);
     ASSERT_FALSE(source->hasAudio());
     source->activateForRenderingTarget(HYRenderingTargetPreview); // its layer is still selected
-    spinUntil([] { return false; }, 5000);                        // until it has been looked at
+    const auto file = source->fileReference();
+    file->lacksCopy = true; // which each look sets right
+    ASSERT_TRUE(spinUntil([&] { return !file->lacksCopy(); }, 20000));
     ASSERT_TRUE(put(film()));
     EXPECT_TRUE(spinUntil([&] { return source->hasAudio(); }, 20000));
 
     source->activateForRenderingTarget(HYRenderingTargetProgram);
     ASSERT_TRUE(put(silent));
-    source->fileReference()->edition = 100; // as when it has been looked at
+    file->edition = 100; // as when it has been looked at
     EXPECT_TRUE(source->hasAudio()) << "it would begin anew on air";
     source->deactivateForRenderingTarget(HYRenderingTargetProgram);
     EXPECT_TRUE(spinUntil([&] { return !source->hasAudio(); }, 20000));
