@@ -108,15 +108,15 @@ void TextField::setObjectValue(const QVariant& value) {
     if (formatter_)
         showValue();
     else
-        show(value.toString());
+        showText(value.toString());
 }
 
 void TextField::showValue() {
     const QString shown = hasFocus() ? formatter_->editingStringForValue(value_) : formatter_->stringForValue(value_);
-    show(shown);
+    showText(shown);
 }
 
-void TextField::show(const QString& shown) {
+void TextField::showText(const QString& shown) {
     if (text() == shown) return; // keeps the cursor while typing
     setText(shown);
     if (!hasFocus()) setCursorPosition(0); // the beginning tells more than the end

@@ -53,7 +53,7 @@ private:
     void takeText();
     void setRefusal(const QString& reason);
     void showValue();
-    void show(const QString& text);
+    void showText(const QString& text);
 
     std::shared_ptr<const Formatter> formatter_;
     QVariant value_, valueBeforeEditing_; // the latter counts while the text is no value

@@ -1,6 +1,7 @@
 #include "app/core/sources/repository/SourceUndo.h"
 
 #include "app/core/rendering/compositions/HYFilter.h"
+#include "app/core/show/Show.h"
 #include "app/core/sources/base/SourceFilters.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/core/undo/DocumentUndo.h"
