@@ -144,8 +144,9 @@ void OutlineView::placeViews() {
 void OutlineView::recycle(QPointer<QWidget>& view) {
     QPointer<QWidget> gone = std::exchange(view, nullptr);
     if (!gone) return;
-    if (gone->isAncestorOf(window()->focusWidget())) setFocus(); // else the next control would get it, maybe a field
-    gone->hide();
+    const bool hasKeyboard = gone->isAncestorOf(window()->focusWidget());
+    gone->hide(); // first: a field that goes with its row is not one that the user has left
+    if (hasKeyboard) setFocus(); // else the next control would keep it, maybe a field
     const QString kind = gone->property("velaKind").toString();
     if (kind.isEmpty() || spares_.count(kind) >= spareViews)
         gone->deleteLater();

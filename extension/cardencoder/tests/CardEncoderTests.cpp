@@ -23,6 +23,7 @@ VideoEncoderSettings settings() {
     VideoEncoderSettings settings;
     settings.averageBitRate = 1'500'000;
     settings.maxKeyFrameIntervalDuration = 1;
+    settings.lowDelay = true; // as streams have it
     return settings;
 }
 
@@ -206,7 +207,7 @@ TEST_F(GraphicsCard, FollowsTheDataRate) {
     setFault("");
     checkCards(small, settings());
     const auto encoder = createStreamEncoder(small, settings());
-    ASSERT_TRUE(encoder && (*encoder)->isHardwareAccelerated());
+    ASSERT_TRUE(encoder && (*encoder)->isHardwareAccelerated()) << qPrintable(reportOnCards().join('\n'));
     QList<int> keyFrames;
     double bits = 0;
     for (int i = 0; i < 160; ++i) {
