@@ -183,7 +183,7 @@ void HYDeviceAudioSourceSettingsViewController::updateSelectedAudioDeviceParamet
         const int channel = played.value(side++);
         if (!titles.isEmpty() && channel >= titles.size()) // the device has not told of it yet
             menu->addItem(QStringLiteral("Ch. %1").arg(channel + 1), channel);
-        menu->setCurrentIndex(menu->findData(channel));
+        menu->selectItemWithRepresentedObject(channel);
         menu->setEnabled(!titles.isEmpty());
     }
 }

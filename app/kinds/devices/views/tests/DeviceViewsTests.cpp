@@ -50,6 +50,11 @@ TEST_F(DeviceViews, MenusFollowTheDevicesAndSetTheSource) {
     choose(audio, "B");
     choose(menu("changeAudioInputChannel:"), "Ch. 3");
     EXPECT_EQ(source->channelMap(), (QList<int>{2, 1}));
+    source->chosenChannels = QList<int>{2, 3};
+    const auto channels = controller->view()->findChildren<PopUpButton*>("changeAudioInputChannel:");
+    ASSERT_EQ(channels.size(), 2);
+    EXPECT_TRUE(eventually([&] { return channels[1]->currentText() == "Ch. 4"; }));
+    EXPECT_EQ(channels[0]->currentText(), "Ch. 3");
     choose(audio, "NDI® Receive Settings...");
     EXPECT_EQ(audio->currentText(), "B");
 
