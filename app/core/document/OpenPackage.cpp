@@ -22,4 +22,8 @@ QString OpenPackage::movedTo() {
     return givenPath_ = lastPath_ = now;
 }
 
+bool OpenPackage::hasItsDisk() const {
+    return isDiskOfOpenFileThere(folder_);
+}
+
 } // namespace vela

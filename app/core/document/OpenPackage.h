@@ -15,6 +15,8 @@ public:
     bool isAt(const QString& path) const;
     // Where it was moved to since the last call; empty when it was not.
     QString movedTo();
+    // False once its disk was pulled out, also when that is back.
+    bool hasItsDisk() const;
 
 private:
     const FileDescriptor folder_;

@@ -141,6 +141,9 @@ void ShowSaver::write(const SaveRef& save) {
             if (isStale && save->isInPlace && save->contents.replacedShow != fingerprint_) return write(save);
             if (isStale && save->isInPlace) return askAboutOtherChanges(save);
             if (stored.error().is(PosixErrorDomain, ENOENT) && save->isInPlace && !save->isAgain) {
+                if (package_ && !package_->hasItsDisk()) // what is written there now would lie below it when it is back
+                    return end(save, Error::describing(PosixErrorDomain, ENOENT,
+                                                       "Its folder is not there. Is its disk connected?"));
                 followPackage();
                 if (save->package.path() == document_.fileURL().toLocalFile()) save->isInPlace = false; // it has gone
                 return begin(save); // the user wants it back

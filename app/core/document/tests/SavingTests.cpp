@@ -1005,10 +1005,13 @@ TEST_F(Saving, AShowStaysWhereItIsWhenItsDiskWasPulledOut) {
     const auto show = open(far);
     disk.pullOut();
     (void)spinUntil([] { return false; }, 1500);
+    show->showController->showMetadata->title = "Changed";
+    EXPECT_FALSE(saves(show));
+    EXPECT_FALSE(QFileInfo::exists(far)); // it would lie below the disk when that is back
+    EXPECT_TRUE(show->isDocumentEdited());
     disk.plugIn();
     (void)spinUntil([] { return false; }, 1500);
     EXPECT_EQ(show->fileURL(), QUrl::fromLocalFile(far));
-    show->showController->showMetadata->title = "Changed";
     ASSERT_TRUE(saves(show));
     const QString renamed = disk.path("Later.hyshow");
     ASSERT_TRUE(moveItem(far, renamed));
