@@ -75,9 +75,8 @@ void HYFileReference::setup() {
     const auto look = [] {
         for (const auto& file : all.all()) file->lookAgain();
     };
-    [[maybe_unused]] static const auto* looks =
-        new Timer(Queue(QStringLiteral("files"), Queue::Serial, Queue::Quality::Utility), Seconds(3), look, Seconds(-1),
-                  Seconds(1));
+    static const Timer looks(Queue(QStringLiteral("files"), Queue::Serial, Queue::Quality::Utility), Seconds(3), look,
+                             Seconds(-1), Seconds(1));
     // A film may wait for its cut for longer than its disk stays awake.
     const auto wake = [] {
         QStringList paths;
@@ -85,9 +84,8 @@ void HYFileReference::setup() {
             if (file->canBeOpened()) paths.append(file->fileURL().toLocalFile());
         keepDisksAwake(paths);
     };
-    [[maybe_unused]] static const auto* wakes =
-        new Timer(Queue(QStringLiteral("disks"), Queue::Serial, Queue::Quality::Utility), Seconds(30), wake,
-                  Seconds(-1), Seconds(5));
+    static const Timer wakes(Queue(QStringLiteral("disks"), Queue::Serial, Queue::Quality::Utility), Seconds(30), wake,
+                             Seconds(-1), Seconds(5));
     all.add(refOf(this));
 }
 
