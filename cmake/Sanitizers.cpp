@@ -6,6 +6,7 @@
 // inside Mesa, libX11, Qt WebEngine and the loader of libraries. That one deletes objects with another size than they
 // were made with: the address sanitizer wants ASAN_OPTIONS=new_delete_type_mismatch=0 for the program.
 #include <cstdarg>
+#include <unistd.h>
 
 #ifdef __SANITIZE_ADDRESS__
 extern "C" const char* __lsan_default_suppressions() {
@@ -16,6 +17,12 @@ extern "C" const char* __lsan_default_suppressions() {
         "leak:libfontconfig.so\n"
         // Keeps what it has read from the desktop's bus last.
         "leak:libdbus-1.so\n";
+}
+
+// The sanitizer's own `vfork` keeps the place to return to once for each thread. A child that starts another one in the
+// same way, as programs without a bond are, leaves the parent with the wrong one, and it ends as if all were well.
+extern "C" pid_t vfork() noexcept {
+    return fork();
 }
 #endif
 
