@@ -3,7 +3,9 @@
 #include "../broadcast/Broadcast.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/sources/SourceKind.h"
+#include "app/kinds/devices/CaptureFormats.h"
 #include "app/kinds/devices/HYDeviceManager.h"
+#include "app/kinds/devices/cameras/NMMAVCaptureDevice.h"
 #include "app/kinds/devices/sources/HYDeviceVideoSource.h"
 #include "platform/audio/PulseAudioDevices.h"
 #include "platform/capture/SimulatedCameras.h"
@@ -49,7 +51,9 @@ TEST_F(DevicesTrial, Camera) {
     const auto layer = putOnAir(*show, "singlevideo", source);
     ASSERT_TRUE(showsSize({320, 180}));
     EXPECT_TRUE(isCameraOpen());
-    source->videoDevice()->captureDevice()->loadSettings({{"formatIdentifier", "video 640x360 420v"}});
+    const auto camera = std::dynamic_pointer_cast<NMMAVCaptureDevice>(source->videoDevice()->captureDevice());
+    for (const CameraFormat& format : camera->captureDevice->formats())
+        if (formatIdentifier(format) == "video 640x360 420v") camera->changeFormat(format); // as its settings do
     ASSERT_TRUE(showsSize({640, 360}));
 
     ASSERT_TRUE(shell("echo vivid.0 >/sys/bus/platform/drivers/vivid/unbind"));
