@@ -313,6 +313,8 @@ TEST(Password, LeavesTheDefaultsOnlyWhenItIsStored) {
     security->synchronize();
     EXPECT_EQ(vault.kept, "abc");
     EXPECT_FALSE(UserDefaults::standard().isStored("HYHTTPServerPassword"));
+    security->password = ""; // other tests have none
+    security->synchronize();
 }
 
 } // namespace
