@@ -116,7 +116,7 @@ void Transport::connect(const std::string& host, int port, Opened opened) {
         if (addresses.empty())
             error = asio::error::host_not_found;
         else if (!connected)
-            error = {connected.error().code(), boost::system::system_category()};
+            error = {int(connected.error().code()), boost::system::system_category()};
         onSocketThread([this, connected, error, opened] {
             if (connected) adopt(*connected);
             if (connected && *isClosed_) close();
