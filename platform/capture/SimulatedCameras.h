@@ -45,7 +45,7 @@ class SimulatedCameras : public Cameras {
 public:
     Ref<SimulatedCamera> plugIn(SimulatedCamera::Description description);
     void unplug(const Ref<Camera>& camera) { remove(camera); }
-    using Cameras::setSilentCameras;
+    using Cameras::add, Cameras::setSilentCameras;
 };
 
 } // namespace vela

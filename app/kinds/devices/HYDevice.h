@@ -80,7 +80,7 @@ public:
     // last; else the first. Null without any. Its settings are loaded before the device runs: while somebody sees it,
     // only a hand changes it. A feed comes as large as any show wishes that shows it.
     Ref<Show> leader() const;
-    // That show is about to show the device, or to set it. Waits for the device.
+    // That show is about to show the device, or to set it. Waits for its queue.
     void prepareFor(const Ref<Show>& show);
     // Another show that is on air with the device, and would show whatever is set in that one. Null when both are on
     // air.

@@ -61,7 +61,7 @@ public:
     // Somebody joins those who take its pictures. What stands still sends the latest once more.
     virtual void repeatPicture() {}
 
-    // A property list that only the device reads. What is missing or of a wrong type is passed over.
+    // A property list that only the device reads. What is missing or wrong is passed over. Never waits for a driver.
     virtual void loadSettings(const QVariantMap& settings) = 0;
     virtual QVariantMap saveSettings() const = 0;
     // A feed comes to all shows at once: as large as the most demanding of those wishes it that show it.

@@ -28,6 +28,14 @@ std::optional<CameraFormat> formatForShow(const QList<CameraFormat>& formats, QS
     return best;
 }
 
+QVariantMap formatIn(const QVariantMap& settings) {
+    QVariantMap format;
+    for (const QString& key : {QStringLiteral("formatIdentifier"), QStringLiteral("videoMinFrameDuration"),
+                               QStringLiteral("videoMaxFrameDuration"), formatFollowsShowKey})
+        if (settings.contains(key)) format.insert(key, settings.value(key));
+    return format;
+}
+
 } // namespace
 
 NMMAVCaptureDevice::NMMAVCaptureDevice(const Ref<Camera>& camera)
@@ -105,7 +113,7 @@ void NMMAVCaptureDevice::changeMode(const Control& control, int mode) {
 void NMMAVCaptureDevice::changeFormat(const CameraFormat& format) {
     if (!captureDevice->setActiveFormat(format)) return;
     isFormatChosen_ = true;
-    missingFormat_ = QVariantMap();
+    missingChoices_ = QVariantMap();
     captureDeviceHasNewSettings("formatIdentifier");
 }
 
@@ -118,15 +126,7 @@ void NMMAVCaptureDevice::followSizeOfShow() {
 // What the camera refuses stays as it is.
 void NMMAVCaptureDevice::loadSettings(const QVariantMap& settings) {
     if (!settings.isEmpty()) loadedSettings_ = settings;
-    if (const auto input = stringValue(settings.value("inputSourceIdentifier")))
-        (void)captureDevice->setActiveInputSource(*input);
-    loadFormat(settings);
-    const auto shortest = MediaTime::fromDictionary(settings.value("videoMinFrameDuration").toMap());
-    const auto longest = MediaTime::fromDictionary(settings.value("videoMaxFrameDuration").toMap());
-    if (shortest.isNumeric() || longest.isNumeric())
-        (void)captureDevice->setActiveFrameDurations(
-            {shortest.isNumeric() ? shortest : longest, longest.isNumeric() ? longest : shortest});
-
+    loadInput(settings);
     if (const auto ratio = NMMPixelAspectRatioFromDictionary(settings.value("pixelAspectRatio")))
         pixelAspectRatio = *ratio;
     if (const auto respects = boolValue(settings.value("respectCleanAperture"))) respectCleanAperture = *respects;
@@ -134,6 +134,22 @@ void NMMAVCaptureDevice::loadSettings(const QVariantMap& settings) {
         if (const auto mode = fromVariant<int>(settings.value(each.key));
             mode && *mode != captureDevice->mode(each.control))
             (void)captureDevice->setMode(each.control, *mode);
+}
+
+// A camera changes its input after its last run has ended, and a driver that hangs may take minutes for that.
+void NMMAVCaptureDevice::loadInput(const QVariantMap& settings) {
+    const auto input = stringValue(settings.value("inputSourceIdentifier"));
+    const bool isSet = !input || *input == captureDevice->activeInputSource().inputSourceID;
+    if (isSet && waitingLoads_ == 0) return loadFormat(settings);
+    QVariantMap awaited = formatIn(settings);
+    if (input) awaited.insert("inputSourceIdentifier", *input);
+    missingChoices_ = awaited;
+    ++waitingLoads_;
+    captureQueue_.async([self = refOf(this), settings, input] {
+        if (input) (void)self->captureDevice->setActiveInputSource(*input);
+        self->loadFormat(settings);
+        --self->waitingLoads_;
+    });
 }
 
 // In a slower socket a camera may lack the chosen format, or have it at a few pictures a second.
@@ -149,15 +165,16 @@ void NMMAVCaptureDevice::loadFormat(const QVariantMap& settings) {
     const auto formats = captureDevice->formats();
     const auto found = std::ranges::find_if(formats, isStored);
     isFormatChosen_ = found != formats.end();
-    QVariantMap missing;
     if (isFormatChosen_)
         (void)captureDevice->setActiveFormat(*found);
     else
         followSizeOfShow();
-    if (stored && !isFormatChosen_)
-        for (const char* key : {"formatIdentifier", "videoMinFrameDuration", "videoMaxFrameDuration"})
-            if (settings.contains(key)) missing.insert(key, settings.value(key));
-    missingFormat_ = missing;
+    missingChoices_ = stored && !isFormatChosen_ ? formatIn(settings) : QVariantMap();
+
+    const auto longest = MediaTime::fromDictionary(settings.value("videoMaxFrameDuration").toMap());
+    if (duration.isNumeric() || longest.isNumeric())
+        (void)captureDevice->setActiveFrameDurations(
+            {duration.isNumeric() ? duration : longest, longest.isNumeric() ? longest : duration});
 }
 
 QVariantMap NMMAVCaptureDevice::saveSettings() const {
@@ -169,7 +186,7 @@ QVariantMap NMMAVCaptureDevice::saveSettings() const {
         settings.insert("inputSourceIdentifier", input);
     if (const CameraFormat format = camera.activeFormat; format.subtype)
         settings.insert("formatIdentifier", formatIdentifier(format));
-    const QVariantMap missing = missingFormat_;
+    const QVariantMap missing = missingChoices_;
     if (!isFormatChosen_ && missing.isEmpty()) settings.insert(formatFollowsShowKey, true);
     if (const MediaTime shortest = camera.activeVideoMinFrameDuration; shortest.isValid())
         settings.insert("videoMinFrameDuration", shortest.toDictionary());

@@ -45,15 +45,17 @@ protected:
 
 private:
     CaptureReceiver receiverOn(const Queue& queue);
+    void loadInput(const QVariantMap& settings);
     void loadFormat(const QVariantMap& settings);
     void alertOfDeniedAccess();
 
     const Queue captureQueue_;
-    Token stream_; // belongs to that queue, since ending it waits for the camera
+    Token stream_;                      // belongs to that queue, since ending it waits for the camera
+    std::atomic<int> waitingLoads_ = 0; // on that queue
     std::atomic<bool> alreadyAlertedDeviceDenied_ = false, isFormatChosen_ = false;
     Property<QVariantMap> loadedSettings_{this, "loadedSettings"};
-    // What was chosen, while the camera lacks it where it is plugged in.
-    Property<QVariantMap> missingFormat_{this, "missingFormat"};
+    // What was chosen, while the camera lacks it where it is plugged in, or has yet to take it.
+    Property<QVariantMap> missingChoices_{this, "missingChoices"};
     Token observations_[2];
 };
 

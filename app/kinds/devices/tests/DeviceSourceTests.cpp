@@ -14,6 +14,8 @@
 #include "platform/media/tests/Clips.h"
 #include "platform/object/NotificationCenter.h"
 
+#include <thread>
+
 namespace vela::testing {
 namespace {
 
@@ -557,6 +559,36 @@ TEST_F(DeviceSources, NoPictureOfAnotherDeviceStaysWhenTheNextFails) {
     ASSERT_TRUE(shows(*source, {1280, 720}));
     step([&] { source->videoDeviceChoice = choiceOf(registry->deviceWithIdentifier("fails")); });
     EXPECT_TRUE(eventually([&] { return !source->troubles->isEmpty() && !source->videoFrame(); }));
+}
+
+// Its driver may be back after some seconds, or never.
+TEST_F(DeviceSources, ACameraThatHangsHoldsUpNobodyWhoShowsIt) {
+    struct HangingCamera : SimulatedCamera {
+        using SimulatedCamera::SimulatedCamera;
+        std::atomic<bool> hangs = false, isBack = false;
+        Result<void> capture(CaptureRun&, const CameraFormat&, MediaTime) override {
+            for (hangs = true; !isBack;) std::this_thread::sleep_for(Seconds(0.01));
+            return captureError(CaptureFault::Failed, {});
+        }
+    };
+    const auto camera = make<HangingCamera>(
+        SimulatedCamera::Description{.identity = {.uniqueID = "cam", .modelID = "cam", .localizedName = "cam"},
+                                     .inputSources = {{"0", "HDMI"}, {"1", "SDI"}}});
+    cameras->add(camera);
+    ASSERT_TRUE(comesToBe("cam", true));
+    const auto source = addCamera();
+    const auto device = source->videoDevice();
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_TRUE(eventually([&] { return camera->hangs.load(); }));
+    source->deactivateForRenderingTarget(HYRenderingTargetProgram);
+
+    device->keep(show, {{"inputSourceIdentifier", "1"}});
+    const Timer rescue = Timer::once(Queue::global(), Seconds(10), [camera] { camera->isBack = true; });
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_FALSE(camera->isBack.load()) << "it was waited for";
+    EXPECT_EQ(device->captureDevice()->saveSettings()["inputSourceIdentifier"], "1");
+    camera->isBack = true;
+    EXPECT_TRUE(eventually([&] { return camera->activeInputSource().inputSourceID == u"1"; }));
 }
 
 TEST_F(DeviceSources, AFailureEndsWithTheSoundWhereNobodyTakesThePicture) {
