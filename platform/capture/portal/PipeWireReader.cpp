@@ -3,7 +3,6 @@
 #include "platform/capture/ScreenCapturing.h"
 #include "platform/frames/PixelConversion.h"
 
-#include <QScopeGuard>
 #include <fcntl.h>
 #include <spa/param/video/format-utils.h>
 
@@ -37,6 +36,7 @@ PipeWireReader::PipeWireReader(CaptureRun& run, int descriptor, uint32_t node, c
     : run_(run), area_(area) {
     preparePipeWire();
     loop_ = pw_loop_new(nullptr);
+    if (loop_) pw_loop_enter(loop_);
     context_ = makePipeWireContext(loop_);
     if (context_ && descriptor >= 0)
         core_ = pw_context_connect_fd(context_.get(), fcntl(descriptor, F_DUPFD_CLOEXEC, 0), nullptr, 0);
@@ -50,8 +50,16 @@ PipeWireReader::PipeWireReader(CaptureRun& run, int descriptor, uint32_t node, c
         error_ = captureError(CaptureFault::Failed, QStringLiteral("PipeWire can't be reached."));
 }
 
+// PipeWire's own thread leaves each picture to the thread that is in the loop. While none is, it calls the listener by
+// itself, in the midst of the stream's end. So the loop is left only afterwards, and has run all calls for the stream.
 PipeWireReader::~PipeWireReader() {
-    if (stream_) pw_stream_destroy(stream_);
+    if (stream_) {
+        spa_hook_remove(&listener_);
+        pw_stream_disconnect(stream_);
+        pw_loop_iterate(loop_, 0);
+        pw_stream_destroy(stream_);
+    }
+    if (loop_) pw_loop_leave(loop_);
     if (core_) pw_core_disconnect(core_);
     context_.reset();
     if (loop_) pw_loop_destroy(loop_);
@@ -142,8 +150,6 @@ void PipeWireReader::deliver(const spa_buffer& buffer) {
 
 Result<void> PipeWireReader::read(const std::function<bool()>& hasClosed) {
     if (error_) return error_;
-    pw_loop_enter(loop_);
-    const auto leave = qScopeGuard([this] { pw_loop_leave(loop_); });
     while (run_.alarm().wait(pw_loop_get_fd(loop_), Seconds(0.5)) != Alarm::Rung) {
         pw_loop_iterate(loop_, 0);
         if (error_) return error_;
