@@ -8,9 +8,11 @@
 
 #include <QApplication>
 #include <QProcess>
+#include <QScopeGuard>
 #include <QScreen>
 #include <QWidget>
 #include <gtest/gtest.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 
 namespace vela {
@@ -178,6 +180,29 @@ TEST_F(X11ScreensTest, ShowsWhatLiesBehindOurWindowsWhateverMoves) {
     const LateWindow late({600, 100, 300, 200});
     EXPECT_TRUE(shows({700, 200}, Qt::magenta));
     EXPECT_EQ(pixelsOfOurs, 0);
+}
+
+TEST_F(X11ScreensTest, TellsWhereOurWindowsCantBeLeftOut) {
+    QProcess server;
+    server.setChildProcessModifier([] { prctl(PR_SET_PDEATHSIG, SIGKILL); });
+    server.start("Xvfb",
+                 {"-displayfd", "1", "-screen", "0", "64x48x24", "-nolisten", "tcp", "-extension", "Composite"});
+    while (!server.canReadLine()) ASSERT_TRUE(server.waitForReadyRead(60000));
+    const QByteArray usual = qgetenv("DISPLAY");
+    const auto restore = qScopeGuard([&] {
+        qputenv("DISPLAY", usual);
+        server.kill();
+        server.waitForFinished();
+    });
+    qputenv("DISPLAY", ':' + server.readLine().trimmed());
+    const auto displays = screens->displays();
+    ASSERT_EQ(displays.size(), 1);
+
+    Token stream = screens->captureDisplay({.display = displays[0].id, .showsOwnWindows = false}, received.receiver());
+    ASSERT_TRUE(received.awaitFault(CaptureFault::Failed));
+    EXPECT_TRUE(received.errors.last().localizedDescription().startsWith("velaCast's windows"));
+    stream = screens->captureDisplay({.display = displays[0].id}, received.receiver());
+    EXPECT_TRUE(received.awaitMore(1));
 }
 
 TEST_F(X11ScreensTest, FollowsAWindowThatIsCoveredResizedMinimisedClosedAndOpenedAgain) {

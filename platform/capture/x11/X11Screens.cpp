@@ -16,6 +16,11 @@ Error unreadable() {
     return captureError(CaptureFault::Failed, QStringLiteral("The X server gives no pictures."));
 }
 
+Error inseparable() {
+    return captureError(CaptureFault::Failed,
+                        QStringLiteral("velaCast's windows can't be left out here: switch them on in its settings."));
+}
+
 // In the coordinates of the root.
 Result<QRect> areaOf(const X11Connection& x, const DisplayRequest& request) {
     for (auto& display : readDisplays(x)) {
@@ -33,7 +38,9 @@ Result<void> streamDisplay(CaptureRun& run, const DisplayRequest& request) {
     if (!request.showsOwnWindows) others.emplace(x);
     auto area = areaOf(x, request);
     if (!area) return area.error();
-    if (!grabber.isUsable() || (others && !others->isUsable())) return unreadable();
+    if (!grabber.isUsable()) return unreadable();
+    if (others && !others->isUsable())
+        return grabber.grab(x.root(), {area->topLeft(), QSize(1, 1)}) ? inseparable() : unreadable();
     if (others) {
         grabber.watch(others->look(*area, {}));
         if (others->isSettling()) run.alarm().wait(-1, Seconds(0.25)); // programs draw what ours have covered
