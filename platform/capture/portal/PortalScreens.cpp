@@ -37,6 +37,10 @@ void updateToken(const QString& choice, const QString& token) {
     });
 }
 
+Error desktopLocked() {
+    return captureError(CaptureFault::Missing, QStringLiteral("The desktop is locked."));
+}
+
 // A desktop that is locked ends what it shares, and says that it is locked at the same time.
 bool hasLocked(const CaptureRun& run) {
     return isSessionLocked() || (run.alarm().wait(-1, Seconds(0.5)) != Alarm::Rung && isSessionLocked());
@@ -66,8 +70,7 @@ Token PortalScreens::start(PortalSession::Kind kind, DisplayRequest request, Cap
 }
 
 Result<void> PortalScreens::attempt(CaptureRun& run, PortalSession::Kind kind, const DisplayRequest& request) {
-    while (isSessionLocked()) // it would refuse, or show its dialog afterwards
-        if (run.alarm().wait(-1, Seconds(1)) == Alarm::Rung) return {};
+    if (isSessionLocked()) return desktopLocked(); // it would refuse, or show its dialog afterwards
     const auto question = std::make_shared<Question>();
     const auto choice = choiceNamed(request.choice);
     choice->queue.async([this, self = shared_from_this(), weak = std::weak_ptr(question), kind,
@@ -86,7 +89,7 @@ Result<void> PortalScreens::attempt(CaptureRun& run, PortalSession::Kind kind, c
     PipeWireReader reader(run, *grant->pipeWire, grant->node, request.area);
     const auto result = reader.read([&] { return question->session.hasClosed(); });
     if (result || !question->session.wasStopped()) return result;
-    if (hasLocked(run)) return captureError(CaptureFault::Missing, QStringLiteral("The desktop is locked."));
+    if (hasLocked(run)) return desktopLocked();
     storeToken(choice, {});
     choice->isRefused = true;
     return captureError(CaptureFault::Refused, QStringLiteral("Sharing was stopped on the desktop."));

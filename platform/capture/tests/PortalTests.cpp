@@ -98,13 +98,11 @@ TEST(PortalScreens, DISABLED_ShareAgainWhatTheyDidBeforeTheDesktopWasLocked) {
     testing::Received received;
     desktop.isLocked = true;
     const Token stream = std::make_shared<PortalScreens>()->captureDisplay({.choice = "a"}, received.receiver());
-    EXPECT_FALSE(received.await([&] { return !desktop.tokens.isEmpty(); }, 1500)) << "asked behind the lock";
+    EXPECT_TRUE(received.awaitFault(CaptureFault::Missing)) << "nobody knows why there is no picture";
+    EXPECT_FALSE(received.await([&] { return !desktop.tokens.isEmpty(); }, 4000)) << "asked behind the lock";
     desktop.isLocked = false;
-    ASSERT_TRUE(received.await([&] {
-        if (!desktop.given.isEmpty()) desktop.isLocked = true; // which has ended the stream
-        return !received.errors.isEmpty();
-    }));
-    EXPECT_TRUE(received.awaitFault(CaptureFault::Missing));
+    ASSERT_TRUE(received.await([&] { return !desktop.given.isEmpty(); }));
+    desktop.isLocked = true; // which has ended the stream
     EXPECT_FALSE(received.await([&] { return desktop.tokens.size() > 1; }, 4000));
     desktop.isLocked = false;
     ASSERT_TRUE(received.await([&] { return desktop.tokens.size() > 1; }));
