@@ -185,8 +185,8 @@ TEST_F(X11ScreensTest, ShowsWhatLiesBehindOurWindowsWhateverMoves) {
 TEST_F(X11ScreensTest, TellsWhereOurWindowsCantBeLeftOut) {
     QProcess server;
     server.setChildProcessModifier([] { prctl(PR_SET_PDEATHSIG, SIGKILL); });
-    server.start("Xvfb",
-                 {"-displayfd", "1", "-screen", "0", "64x48x24", "-nolisten", "tcp", "-extension", "Composite"});
+    server.start("Xvfb", {"-displayfd", "1", "-screen", "0", "64x48x24", "-nolisten", "tcp", "-noreset", "-extension",
+                          "Composite"});
     while (!server.canReadLine()) ASSERT_TRUE(server.waitForReadyRead(60000));
     const QByteArray usual = qgetenv("DISPLAY");
     const auto restore = qScopeGuard([&] {
