@@ -51,9 +51,10 @@ QString NumberFormatter::withoutUnit(QString text) const {
 }
 
 std::optional<QVariant> NumberFormatter::valueForString(const QString& text) const {
+    static const QRegularExpression fraction(QStringLiteral("^[+-]?0[.,]")); // thousands don't begin with a zero
     QString plain = withoutUnit(text);
     bool isNumber = false;
-    double number = QLocale().toDouble(plain, &isNumber);
+    double number = plain.contains(fraction) ? 0 : QLocale().toDouble(plain, &isNumber);
     // Many type the point or the comma of their keyboard whatever the language.
     if (!isNumber) number = QLocale::c().toDouble(plain.replace(',', '.'), &isNumber);
     if (!isNumber || !std::isfinite(number)) return {};

@@ -489,6 +489,14 @@ TEST(NumberField, KeepsTheValueBehindTheText) {
     for (const char* text : {"2.5", "2,5", "2,5 dB"}) EXPECT_EQ(formatter->valueForString(text), QVariant(2.5)) << text;
     EXPECT_EQ(NumberFormatter("#,##0.###").stringForValue(29.97002997), "29.97");
     EXPECT_EQ(NumberFormatter("#,##0.###").stringForValue(12000), QLocale().toString(12000));
+    const QLocale before;
+    for (const auto language : {QLocale::English, QLocale::German, QLocale::French}) {
+        QLocale::setDefault(QLocale(language));
+        for (const char* text : {"-0.125", "-0,125 dB"}) // not 125
+            EXPECT_EQ(formatter->valueForString(text), QVariant(-0.125)) << text;
+        EXPECT_EQ(NumberFormatter().valueForString(QLocale().toString(12000)), QVariant(12000.0));
+    }
+    QLocale::setDefault(before);
 }
 
 TEST(ToolTips, ShowForeignTextsAsTheyAre) {
