@@ -76,6 +76,7 @@ std::optional<uint64_t> HYTimeCodeFormatter::framesIn(const QString& text) const
 }
 
 bool HYTimeCodeFormatter::isPartialStringValid(QString& text, int&) const {
+    text.replace(u',', u'.'); // the number pad of many languages has no full stop
     static const QRegularExpression begunTime(QStringLiteral("^([0-9]{1,2}:){0,2}[0-9]*(\\.[0-9]{0,3})?$"));
     if (!countsFrames()) return begunTime.match(text).hasMatch();
     const QRegularExpression begun(QStringLiteral("^((([0-9]{1,2})(:|\\.)?){0,3})[0-9]{0,%1}$").arg(subSecondDigits()));

@@ -146,4 +146,8 @@ TEST(HYTimeCodeFormatter, RefusesWhatCannotBecomeATimeCode) {
     EXPECT_TRUE(accepts(milliseconds, "00:00:00.000"));
     EXPECT_FALSE(accepts(milliseconds, "00:00:00:000"));
     EXPECT_FALSE(accepts(frames, "0a"));
+    QString typed = "1,5";
+    int cursor = 3;
+    EXPECT_TRUE(milliseconds.isPartialStringValid(typed, cursor));
+    EXPECT_EQ(typed, "1.5");
 }
