@@ -68,6 +68,15 @@ FontPanel::FontPanel(QWidget* parent, const QString& fontName)
         for (int row = 0; row < families_->count(); ++row)
             families_->setRowHidden(row, !families_->item(row)->text().contains(wanted, Qt::CaseInsensitive));
     });
+    search->onCommand = [this](TextField::Command command) { // on to what was found
+        if (command != TextField::Command::Return && command != TextField::Command::Down) return false;
+        int row = std::max(families_->currentRow(), 0);
+        if (families_->isRowHidden(row))
+            for (row = 0; row < families_->count() && families_->isRowHidden(row);) ++row;
+        if (row < families_->count()) families_->setCurrentRow(row);
+        families_->setFocus();
+        return true;
+    };
     // The selection, since a list makes its first row the current one when it gets the keyboard.
     connect(families_, &QListWidget::itemSelectionChanged, this, [this] {
         if (families_->selectedItems().isEmpty()) return;

@@ -327,6 +327,12 @@ TEST_F(ParameterView, OneRowEditsNameSizeAndColourOfAFont) {
     QListWidget* faces = lists.last();
     faces->setCurrentItem(faces->findItems("Bold", Qt::MatchExactly).value(0));
     EXPECT_EQ(value(key), "Inter-Bold");
+    const QString wanted = lists.first()->item(lists.first()->count() - 1)->text();
+    auto* search = control<FontPanel>(key)->findChild<TextField*>();
+    search->setText(wanted);
+    QTest::keyClick(search, Qt::Key_Return);
+    EXPECT_TRUE(lists.first()->currentItem()->text().contains(wanted));
+    EXPECT_EQ(control<FontPanel>(key)->focusWidget(), lists.first());
 
     control<HYColorWell>(key)->click();
     for (QWidget* widget : QApplication::allWidgets())
