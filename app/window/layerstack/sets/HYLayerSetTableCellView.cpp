@@ -21,7 +21,6 @@ HYLayerSetTableCellView::HYLayerSetTableCellView()
     shortcutLabel->setOpacity(0.75);
     recallButton->setFont(themeFont(Font::Note));
     recallButton->setFixedSize(62, 18);
-    recallButton->setAccessibleName("Recall a Layer Set");
     recallButton->setAccessibleDescription("This button will recall a layer set.");
     textField->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
 
@@ -46,6 +45,7 @@ void HYLayerSetTableCellView::showLayerSet() {
     textField->setText(layerSet_->name());
     shortcutLabel->setText(layerSet_->triggerHotKey().stringValue());
     recallButton->setIndicatorOn(layerSet_->isActive());
+    recallButton->setAccessibleName(layerSet_->name() + ", Recall a Layer Set");
     recallButton->setObjectName(
         QStringLiteral("Layer Set Live Button '%1' - %2").arg(layerSet_->name(), layerSet_->identifier()));
 }

@@ -112,7 +112,6 @@ void HYLayerEntryViewController::addHead() {
     if (layer->canHaveAudio()) addVolumeKnob();
 
     layerLiveButton = new HYThemeLiveButton({}, backgroundView_);
-    layerLiveButton->setAccessibleName("Layer Live Button");
     layerLiveButton->setAccessibleDescription("This button will toggle the live state of the layer.");
     layerLiveButton->setContextMenuDelegate(refOf(this));
     QObject::connect(layerLiveButton, &Button::clicked, whileAlive(this, [](Self& row) {
@@ -196,6 +195,7 @@ void HYLayerEntryViewController::validateButtons() {
     };
     settingNameTextField->setIsLive(live != nullptr);
     settingNameTextField->setVisible(!isOpen);
+    layerLiveButton->setAccessibleName(layer->name() + ", Layer Live Button");
     layerLiveButton->setObjectName(
         QStringLiteral("Layer Live Button '%1' - %2").arg(layer->name(), layer->identifier()));
     if (audioSlider) audioSlider->setValue(layer->userControlVolume());

@@ -25,7 +25,6 @@ QWidget* HYLayerSettingViewController::loadView() {
     settingNameTextField->onEndByKey = wantsSelection_;
 
     liveView = new HYThemeLiveButton({}, backgroundView_);
-    liveView->setAccessibleName("Layer Variant Live Button");
     liveView->setAccessibleDescription("This button will toggle the live state of the layers variant.");
     liveView->setObjectName(
         QStringLiteral("Layer Variant Live Button '%1' - %2").arg(setting->name(), setting->identifier()));
@@ -52,6 +51,7 @@ void HYLayerSettingViewController::validateButtons() {
     backgroundView_->setSelected(isEdited);
     settingNameTextField->setFont(isEdited ? themeFont(Font::Header) : themeFont(Font::Text));
     settingNameTextField->setText(setting->name());
+    liveView->setAccessibleName(setting->name() + ", Layer Variant Live Button");
 }
 
 void HYLayerSettingViewController::smallLiveButtonAction() {

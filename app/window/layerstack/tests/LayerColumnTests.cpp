@@ -190,6 +190,7 @@ TEST_F(LayerColumn, KeysSwitchLayersButNotWhileANameIsTyped) {
     EXPECT_EQ(first->liveState(), HYLiveState::Off);
     QTest::keyClick(&container, Qt::Key_Space);
     EXPECT_TRUE(spinUntil([&] { return row(first)->layerLiveButton->liveState() == int(HYLiveState::Live); }));
+    EXPECT_TRUE(row(first)->layerLiveButton->isChecked()) << "screen readers tell it";
     QTest::keyClick(&container, Qt::Key_Plus);
     EXPECT_EQ(first->settings().size(), 2);
 
@@ -203,6 +204,8 @@ TEST_F(LayerColumn, KeysSwitchLayersButNotWhileANameIsTyped) {
         EXPECT_TRUE(container.hasFocus());
     }
     EXPECT_EQ(second->liveState(), HYLiveState::Off);
+    EXPECT_TRUE(
+        spinUntil([&] { return row(second)->layerLiveButton->accessibleName() == "A + B, Layer Live Button"; }));
     EXPECT_EQ(second->settings().size(), 1);
     EXPECT_EQ(stack.selectedLayer(), second);
     QTest::keyClick(&container, Qt::Key_Backspace); // may be meant for a name that was just typed

@@ -8,7 +8,7 @@ namespace vela {
 
 void HYRecallButton::setIndicatorOn(bool isOn) {
     indicatorOn_ = isOn;
-    update();
+    setState(isOn); // for those who hear it
 }
 
 QSize HYRecallButton::sizeHint() const {

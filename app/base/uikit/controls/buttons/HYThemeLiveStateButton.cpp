@@ -57,6 +57,11 @@ HYThemeLiveButton::HYThemeLiveButton(const QString& action, QWidget* parent) : L
     setFont(themeFont(Font::Live));
 }
 
+void HYThemeLiveButton::setLiveState(int liveState) {
+    LiveSwitch::setLiveState(liveState);
+    setState(isOnAir(HYLiveState(liveState))); // for those who hear it
+}
+
 void HYThemeLiveButton::paintEvent(QPaintEvent*) {
     const HYTheme& theme = themeFor(this);
     QPainter painter(this);

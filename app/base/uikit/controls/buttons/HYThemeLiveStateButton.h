@@ -49,6 +49,7 @@ class HYThemeLiveButton : public LiveSwitch {
     Q_OBJECT
 public:
     explicit HYThemeLiveButton(const QString& action = {}, QWidget* parent = nullptr);
+    void setLiveState(int liveState) override;
     QSize sizeHint() const override { return {44, 20}; }
 
 protected:
