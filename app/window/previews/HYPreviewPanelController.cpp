@@ -10,7 +10,6 @@
 #include "platform/ui/windows/Stacking.h"
 
 #include <QGuiApplication>
-#include <QScreen>
 
 namespace vela {
 
@@ -18,11 +17,6 @@ namespace {
 
 const QString openKey = QStringLiteral("open"), frameKey = QStringLiteral("frame"),
               borderlessKey = QStringLiteral("borderless"), floatingKey = QStringLiteral("floating");
-
-bool isOnAScreen(const QRectF& frame) {
-    return std::ranges::any_of(QGuiApplication::screens(),
-                               [&](const QScreen* screen) { return frame.intersects(screen->availableGeometry()); });
-}
 
 // Of all open shows, those whose panel was made.
 WeakList<HYPreviewPanelController>& controllers() {
@@ -68,12 +62,13 @@ void HYPreviewPanelController::makePanel() {
     });
 }
 
-// Empty when it is none, or on no screen that is there now.
+// Empty when it is none, or most of it would lie beside the screens that are there now.
 QRect HYPreviewPanelController::storedFrame() const {
     constexpr double least = 100, most = 16384;
     const QRectF frame = frameFromStoredString(storedVolatileState_.value(frameKey).toString()).value_or(QRectF());
     const bool isUsable = std::min(frame.width(), frame.height()) > least &&
-                          std::max(frame.width(), frame.height()) <= most && isOnAScreen(frame);
+                          std::max(frame.width(), frame.height()) <= most &&
+                          QGuiApplication::screenAt(frame.center().toPoint());
     return isUsable ? frame.toRect() : QRect();
 }
 

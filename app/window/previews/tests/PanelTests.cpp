@@ -6,6 +6,8 @@
 #include "platform/data/Values.h"
 #include "platform/testing/Testing.h"
 
+#include <QGuiApplication>
+#include <QScreen>
 #include <QTest>
 #include <gtest/gtest.h>
 
@@ -128,6 +130,21 @@ TEST(PreviewPanel, ComesBackAsItWasSaved) {
     EXPECT_TRUE(spinUntil([&] { return panel->window()->windowTitle() == "Untitled – Program Output (50%)"; }));
     panel->close();
     EXPECT_FALSE(second->previewPanelOpen());
+}
+
+TEST(PreviewPanel, ComesBackIntoSightWhereTheScreenIsSmaller) {
+    Stage stage;
+    const QRect screen = QGuiApplication::primaryScreen()->geometry();
+    const auto before = make<HYProgramPreviewPanelController>(stage.show);
+    before->showPreviewPanel();
+    before->previewPanel()->window()->setGeometry(screen.right() - 50, 50, 320, 180);
+    const QVariantMap state = before->dictionaryRepresentationOfVolatileState();
+    before->cleanup();
+
+    const auto now = make<HYProgramPreviewPanelController>(stage.show);
+    now->adjustUIToVolatileState(state);
+    ASSERT_TRUE(now->previewPanelOpen());
+    EXPECT_TRUE(screen.contains(now->previewPanel()->window()->geometry().center()));
 }
 
 TEST(PreviewPanel, DoesNotOpenByItselfOverThatOfAnotherShow) {
