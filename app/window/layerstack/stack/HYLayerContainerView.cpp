@@ -162,6 +162,7 @@ void HYLayerContainerView::updateSelectionToSelectionChange() {
     if (selected_ && selected_ != entry) selected_->setSelected(false);
     selected_ = entry;
     if (selected_) selected_->setSelected(true);
+    setAccessibleDescription(selected_ ? selected_->layer->name() : QString());
     scrollToSelection();
 }
 

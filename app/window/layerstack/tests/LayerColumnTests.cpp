@@ -185,7 +185,9 @@ TEST_F(LayerColumn, OnlyRowsInSightHaveViews) {
 TEST_F(LayerColumn, KeysSwitchLayersButNotWhileANameIsTyped) {
     const Layer first = addLayer(), second = addLayer();
     pane.makeFirstResponder();
+    first->name = "Guest";
     QTest::keyClick(&container, Qt::Key_Up);
+    EXPECT_TRUE(spinUntil([&] { return container.accessibleDescription() == "Guest"; }));
     QTest::keyClick(&container, Qt::Key_Space, Qt::ShiftModifier);
     EXPECT_EQ(first->liveState(), HYLiveState::Off);
     QTest::keyClick(&container, Qt::Key_Space);
