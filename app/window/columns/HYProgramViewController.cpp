@@ -131,6 +131,7 @@ QWidget* HYProgramViewController::makeFader() {
     auto* fader = new HYAudioControl;
     fader->setObjectName("mainVolumeSlider");
     fader->setToolTip("Volume of the program mix");
+    fader->setAccessibleName(fader->toolTip());
     fader->setDrawBackground(false);
     fader->setLevelSource(levelSourceForMix(document()->audioMixer, masterMix()->mixID()));
     bindControl(fader, "value", masterMix(), "outputVolume");

@@ -175,6 +175,7 @@ void HYAudioControl::setDrawDBTicks(bool draws) {
 
 void HYAudioControl::setValue(double value) {
     value_ = value > 0 ? std::min(value, maxValue_) : 0;
+    setAccessibleDescription(volumeText());
     update();
 }
 

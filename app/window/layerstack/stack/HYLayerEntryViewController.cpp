@@ -198,7 +198,10 @@ void HYLayerEntryViewController::validateButtons() {
     layerLiveButton->setAccessibleName(layer->name() + ", Layer Live Button");
     layerLiveButton->setObjectName(
         QStringLiteral("Layer Live Button '%1' - %2").arg(layer->name(), layer->identifier()));
-    if (audioSlider) audioSlider->setValue(layer->userControlVolume());
+    if (audioSlider) {
+        audioSlider->setValue(layer->userControlVolume());
+        audioSlider->setAccessibleName(layer->name() + ", Volume");
+    }
 
     expandedSettingContainerView->setVisible(isOpen);
     expandButton_->setState(isOpen);

@@ -85,6 +85,7 @@ TEST(AudioControl, TellsTheVolumeInDecibels) {
     for (const auto& [value, text] : cases) {
         control.setValue(value);
         EXPECT_EQ(control.volumeText(), text);
+        EXPECT_EQ(control.accessibleDescription(), text);
     }
     control.setVolumeAtValue(quadraticToLinearSlope);
     control.setValue(0.75);
