@@ -51,12 +51,15 @@ QString NumberFormatter::withoutUnit(QString text) const {
 }
 
 std::optional<QVariant> NumberFormatter::valueForString(const QString& text) const {
-    static const QRegularExpression fraction(QStringLiteral("^[+-]?0[.,]")); // thousands don't begin with a zero
-    QString plain = withoutUnit(text);
+    const QString plain = withoutUnit(text);
     bool isNumber = false;
-    double number = plain.contains(fraction) ? 0 : QLocale().toDouble(plain, &isNumber);
-    // Many type the point or the comma of their keyboard whatever the language.
-    if (!isNumber) number = QLocale::c().toDouble(plain.replace(',', '.'), &isNumber);
+    // Many type the point or the comma of their keyboard whatever the language. Where decimals are typed, one of them
+    // is never that of thousands: "1.125" would jump to 1125 with its last digit.
+    QLocale own;
+    if (mostDecimals_ > 0) own.setNumberOptions(QLocale::RejectGroupSeparator);
+    double number = own.toDouble(plain, &isNumber);
+    if (!isNumber) number = QLocale::c().toDouble(QString(plain).replace(',', '.'), &isNumber);
+    if (!isNumber) number = QLocale().toDouble(plain, &isNumber); // "12,000.5"
     if (!isNumber || !std::isfinite(number)) return {};
     return std::clamp(number / scale, minimum, maximum);
 }

@@ -492,9 +492,10 @@ TEST(NumberField, KeepsTheValueBehindTheText) {
     const QLocale before;
     for (const auto language : {QLocale::English, QLocale::German, QLocale::French}) {
         QLocale::setDefault(QLocale(language));
-        for (const char* text : {"-0.125", "-0,125 dB"}) // not 125
-            EXPECT_EQ(formatter->valueForString(text), QVariant(-0.125)) << text;
+        for (const char* text : {"-1.125", "-1,125 dB"}) // not 1125
+            EXPECT_EQ(formatter->valueForString(text), QVariant(-1.125)) << text;
         EXPECT_EQ(NumberFormatter().valueForString(QLocale().toString(12000)), QVariant(12000.0));
+        EXPECT_EQ(NumberFormatter("0.0").valueForString(QLocale().toString(12000.5, 'f', 1)), QVariant(12000.5));
     }
     QLocale::setDefault(before);
 }
