@@ -28,6 +28,11 @@ Button::Button(const QString& title, const QString& action, QWidget* parent)
     connect(this, &QAbstractButton::clicked, this, [this] {
         if (!action_.isEmpty()) Actions::send(action_, {this, representedObject, tag}, target_);
     });
+    // Screen readers change the check mark instead of pressing what has one. All else that changes it is silent.
+    connect(this, &QAbstractButton::toggled, this, [this](bool isOn) {
+        setState(!isOn);
+        animateClick();
+    });
 }
 
 Button::Button(const QIcon& image, const QString& action, QWidget* parent) : Button(QString(), action, parent) {

@@ -8,6 +8,7 @@
 #include "platform/ui/Alert.h"
 #include "platform/ui/AlertForEscape.h"
 #include "platform/ui/Binding.h"
+#include "platform/ui/Button.h"
 #include "platform/ui/Cursors.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/FilePanels.h"
@@ -521,6 +522,20 @@ TEST(ToolTips, ShowForeignTextsAsTheyAre) {
     EXPECT_EQ(shownOver(menu, menu.actionGeometry(menu.actions().first()).center()), plain);
     EXPECT_EQ(shownOver(*list.viewport(), {50, 95}), "none");
     QToolTip::hideText();
+}
+
+TEST(Button, IsPressedByScreenReadersAlsoWhileItIsOn) {
+    Button button("Live");
+    int clicks = 0;
+    QObject::connect(&button, &Button::clicked, [&] { ++clicks; });
+    button.setState(true);
+    button.toggle(); // as they do
+    EXPECT_TRUE(testing::spinUntil([&] { return clicks == 1; }));
+    EXPECT_EQ(button.state(), ControlState::On) << "whoever hears of the click turns it off";
+    button.setIsToggle(true);
+    button.toggle();
+    EXPECT_TRUE(testing::spinUntil([&] { return clicks == 2; }));
+    EXPECT_EQ(button.state(), ControlState::Off);
 }
 
 TEST(PopUpButton, ChoosesByWhatItsItemsStandFor) {
