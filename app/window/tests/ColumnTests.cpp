@@ -85,29 +85,6 @@ TEST_F(Columns, ASourceOfAnotherShowIsCopiedOntoTheLayers) {
     EXPECT_NE(dynamic_cast<HYSource*>(shown.get()), dragged->get());
 }
 
-TEST_F(Columns, ACopiedLayerBringsBackASourceThatWasDeletedSince) {
-    show = newsShow();
-    const QString input = "hyIn_VideoSourceAImage";
-    const auto layer = show->layers->layers().last();
-    const LayerDrop copy(show, {DragItem{{HYLayerPasteboardType, layerPasteboardPropertyList(*layer)}}});
-    const QString identifier = layer->editSetting()->sourceForInputKey(input)->identifier();
-    const auto studio = [&] { return show->sourceRepository->sourceForIdentifier(identifier); };
-    ASSERT_TRUE(show->sourceRepository->uses.tryRemove({studio()}, [](const auto&) { return true; }));
-    endTurn();
-    ASSERT_TRUE(copy.pasteAtIndex(0));
-    endTurn();
-    ASSERT_TRUE(studio());
-    EXPECT_EQ(show->layers->layers().first()->editSetting()->sourceForInputKey(input), studio());
-    const auto count = show->sourceRepository->sources.size();
-    ASSERT_TRUE(copy.pasteAtIndex(0));
-    endTurn();
-    EXPECT_EQ(show->sourceRepository->sources.size(), count);
-    show->undoManager()->undo();
-    show->undoManager()->undo();
-    EXPECT_EQ(show->layers->layers().size(), 3);
-    EXPECT_FALSE(studio());
-}
-
 TEST_F(Columns, PicturesKeepTheProportionsOfTheShow) {
     show = blank();
     window().window()->resize(1600, 1000);

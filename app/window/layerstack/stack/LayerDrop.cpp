@@ -140,18 +140,10 @@ bool LayerDrop::pasteAtIndex(int index) const {
     const auto show = show_.lock();
     const QVariantMap dried = layer_["DehydratedLayer"].toMap();
     if (!show || dried.isEmpty()) return false;
-    const DocumentSources own(*show);
-    if (isFromDocument(layer_, *show)) {
-        QVariantList deleted = layer_["DehydratedSources"].toList(); // since it was copied
-        deleted.removeIf([&](const QVariant& source) {
-            return show->sourceRepository->sourceForIdentifier(source.toMap()[HYSourceIdentifierKey].toString()) !=
-                   nullptr;
-        });
-        if (!deleted.isEmpty()) own.addSourcesFromPropertyList(deleted);
-        return !show->layers->insertDriedLayers({{index, dried}}).isEmpty();
-    }
+    if (isFromDocument(layer_, *show)) return !show->layers->insertDriedLayers({{index, dried}}).isEmpty();
     // Copied when the program ran before, from a show with a composition of its own: only its sources would come.
     if (!templateFor(show, dried["layerTemplateIdentifier"], dried["layerTemplateVersion"])) return false;
+    const DocumentSources own(*show);
     const QVariantMap copied = own.withFilesApart(layer_).toMap();
     own.addFileReferencesFromPropertyListArray(copied[inputFilesKey].toList());
     const auto loaded = own.addSourcesFromPropertyList(copied["DehydratedSources"].toList());
