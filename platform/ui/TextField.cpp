@@ -74,9 +74,10 @@ std::optional<TextField::Command> commandOf(const QKeyEvent& key) {
 
 bool isOtherCommand(const QEvent& event) {
     if (event.type() != QEvent::Shortcut) return false;
-    for (const auto editing : {QKeySequence::Cut, QKeySequence::Copy, QKeySequence::Paste, QKeySequence::SelectAll,
-                               QKeySequence::Undo, QKeySequence::Redo})
-        if (QKeySequence::keyBindings(editing).contains(static_cast<const QShortcutEvent&>(event).key())) return false;
+    for (const auto other :
+         {QKeySequence::Cut, QKeySequence::Copy, QKeySequence::Paste, QKeySequence::SelectAll, QKeySequence::Undo,
+          QKeySequence::Redo, QKeySequence::MoveToPreviousPage, QKeySequence::MoveToNextPage})
+        if (QKeySequence::keyBindings(other).contains(static_cast<const QShortcutEvent&>(event).key())) return false;
     return true;
 }
 

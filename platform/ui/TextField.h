@@ -8,7 +8,8 @@
 
 namespace vela {
 
-// Whether the event ends what a user is typing: it is the key of a menu item, but not of one that edits the text.
+// Whether the event ends what a user is typing: it is the key of a command, but not of one that edits the text, and no
+// page that a presenter turns meanwhile.
 bool isOtherCommand(const QEvent& event);
 
 // A text field with a value behind its text. It checks while the user types; a text that is no value when editing ends

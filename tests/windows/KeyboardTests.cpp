@@ -443,6 +443,8 @@ TEST_F(Keyboard, ATypedNumberCountsWhenItIsFinished) {
     field->setFocus();
     field->selectAll();
     press(Qt::Key_5);
+    press(Qt::Key_PageDown);
+    EXPECT_EQ(variant->valueForInputKey(key), before) << "a presenter has turned a page meanwhile";
     press(Qt::Key_Escape);
     EXPECT_FALSE(field->hasFocus());
     EXPECT_EQ(variant->valueForInputKey(key), before);

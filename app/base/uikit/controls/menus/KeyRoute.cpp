@@ -26,6 +26,11 @@ bool isModifier(Qt::Key key) {
            isOneOf(key, {Qt::Key_AltGr, Qt::Key_Super_L, Qt::Key_Super_R});
 }
 
+// Presenters' remotes send these, whatever the operator is doing in the window.
+bool turnsPage(Qt::Key key) {
+    return isOneOf(key, {Qt::Key_PageUp, Qt::Key_PageDown});
+}
+
 bool moves(Qt::Key key) {
     return key >= Qt::Key_Home && key <= Qt::Key_PageDown; // with the arrows
 }
@@ -98,7 +103,7 @@ void followTyping(QKeyCombination pressed, KeyHolder holder) {
 KeyRoute routeOfKey(QKeyCombination pressed, bool isHeld, KeyHolder holder, KeyWindow window) {
     const Qt::Key key = pressed.key();
     const bool isCommand = pressed.keyboardModifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier) ||
-                           (key >= Qt::Key_F1 && key <= Qt::Key_F35);
+                           (key >= Qt::Key_F1 && key <= Qt::Key_F35) || turnsPage(key);
     if (isModifier(key) || (isTyping(holder) && edits(pressed))) return KeyRoute::Holder;
     if (holder == KeyHolder::Page && editsPage(pressed)) return KeyRoute::Holder;
     if (isCommand && window == KeyWindow::Question) return isHeld ? KeyRoute::Holder : KeyRoute::HolderThenShows;
