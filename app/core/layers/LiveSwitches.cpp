@@ -88,8 +88,10 @@ void LiveSwitches::add(const Ref<HYVideoLayer>& layer) {
     Member member{layer, {}};
     auto known = unchangedSources(*layer);
     if (const auto setting = layer->requestedSetting()) await(*setting, member.sources, known);
-    if (layer->liveState() == HYLiveState::LiveShutdown) // its sources have not been off air
-        std::ranges::for_each(member.sources, &AwaitedSource::playAgainIfOver);
+    // Not what a layer goes on to show, or the song behind another picture would begin once more.
+    const bool staysOn = layer->liveState() == HYLiveState::Live;
+    for (const AwaitedSource& source : member.sources)
+        if (!staysOn || !source.isOneOf(*layer)) source.playAgainIfOver();
 
     double deadline = hostSeconds() + patience;
     std::list<Member> outdated; // its sources go on if they are wanted again

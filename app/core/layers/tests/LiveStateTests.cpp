@@ -144,6 +144,20 @@ TEST_F(LiveState, AFilmThatIsOverPlaysAgainWhenItsLayerIsWantedBeforeItIsOff) {
     EXPECT_TRUE(film->playsAgain);
 }
 
+TEST_F(LiveState, AFilmThatIsOverPlaysAgainWhenAnotherLayerWantsItToo) {
+    const auto film = make<Film>(show);
+    show->sourceRepository->appendSource(film);
+    const Layer before = addLayer(2), other = addLayer();
+    for (const auto& variant : before->settings() + other->settings()) variant->setSource(film, videoA);
+    for (const auto& variant : before->settings()) {
+        before->changeLiveSetting(variant);
+        ASSERT_TRUE(spinUntil([&] { return before->liveSetting() == variant; }));
+        EXPECT_FALSE(film->playsAgain) << "it would be heard once more behind each variant";
+    }
+    other->toggleActiveState();
+    EXPECT_TRUE(film->playsAgain);
+}
+
 TEST_F(LiveState, TheFilmOfALayerThatIsOffIsKeptReady) {
     const auto film = make<Film>(show);
     show->sourceRepository->appendSource(film);

@@ -1,6 +1,7 @@
 #include "app/core/sources/base/AwaitedSource.h"
 
 #include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/rendering/compositions/HYProtocolRenderer.h"
 #include "app/core/sources/HYSource.h"
 #include "platform/threads/Queue.h"
 
@@ -37,8 +38,13 @@ bool AwaitedSource::drawsWith(const AwaitedSource& other) const {
     return whole && whole->isUsingSource(dynamic_cast<const HYSource*>(other.source_.get()));
 }
 
+bool AwaitedSource::isOneOf(const HYProtocolRenderer& renderer) const {
+    return !renderer.inputKeysUsingSource(source_.get()).isEmpty();
+}
+
 void AwaitedSource::playAgainIfOver() const {
-    if (auto* onDemand = dynamic_cast<FirstPictureOnDemand*>(source_.get())) onDemand->playAgainIfOver();
+    auto* onDemand = dynamic_cast<FirstPictureOnDemand*>(source_.get());
+    if (onDemand && !held_) onDemand->playAgainIfOver(); // else it is about to begin
 }
 
 // A card with the source's name: what is on air must not be taken for a fault of the program.

@@ -4,6 +4,7 @@
 
 namespace vela {
 
+class HYProtocolRenderer;
 class RenderedSource;
 
 // A kind of source that has to be asked for its first picture: it opens a file, or draws only on demand.
@@ -16,7 +17,8 @@ public:
     // From true to false the time of the source stands still, so that it begins on air with that picture. Nests.
     virtual void holdFirstPicture(bool holds) = 0;
     virtual bool holdsFirstPicture() const = 0;
-    // Its layer was on the way out, and is wanted again: what is over by now begins anew.
+    // It is still on air, by another layer or one that is on the way out, and wanted once more: what is over begins
+    // anew.
     virtual void playAgainIfOver() {}
     // The operator may take the source next. A kind that needs time for its first picture gets it ready.
     virtual void setIsCued(bool /*isCued*/) {}
@@ -33,6 +35,8 @@ public:
     // Whether the program can show it: its first picture is there, or none will come.
     bool isReady() const;
     bool drawsWith(const AwaitedSource& other) const;
+    // Whether the renderer has it on an input.
+    bool isOneOf(const HYProtocolRenderer& renderer) const;
     void playAgainIfOver() const;
     // Whether both wait for the same source.
     friend bool operator==(const AwaitedSource& one, const AwaitedSource& other) {
