@@ -32,8 +32,17 @@ void HYLastRecordingSource::setup() {
 void HYLastRecordingSource::play(const QUrl& recording) {
     if (recording.isEmpty() || isCleanedUp()) return;
     waiting_ = recording;
-    if (renderingTarget() == HYRenderingTargetProgram && fileReference()) return;
+    if (renderingTarget() != HYRenderingTargetProgram || !fileReference()) takeWaiting();
+}
+
+void HYLastRecordingSource::takeWaiting() {
     fileReference = make<HYFileReference>(nullptr, std::exchange(waiting_, {}), HYFileReferenceModeAbsolutePath);
+}
+
+// Who wants a replay once more means what was recorded since.
+void HYLastRecordingSource::playAgainIfOver() {
+    if (hasEnded() && !waiting_.isEmpty()) takeWaiting();
+    HYMoviePlayerSource::playAgainIfOver();
 }
 
 // The recording that has waited is taken even if the preview goes on showing the source.

@@ -11,6 +11,7 @@ public:
     using HYMoviePlayerSource::HYMoviePlayerSource;
     void cleanup() override;
     void deactivateForRenderingTarget(HYRenderingTarget target) override;
+    void playAgainIfOver() override;
     QString sortKeyLevel1() const override { return QStringLiteral("G"); }
     QVariantMap dictionaryRepresentation() const override;
     QVariantMap pasteboardPropertyList() const override { return dictionaryRepresentation(); }
@@ -21,6 +22,7 @@ protected:
 
 private:
     void play(const QUrl& recording);
+    void takeWaiting();
 
     QUrl waiting_; // the main thread's
     Token following_;

@@ -530,6 +530,18 @@ TEST_F(Movie, TheLastRecordingIsPlayedAndNotSaved) {
     EXPECT_FALSE(spinUntil([&] { return !plays(film()); }, 300)) << "it is on air";
     source->deactivateForRenderingTarget(HYRenderingTargetProgram);
     EXPECT_TRUE(spinUntil([&] { return plays("/next.mov"); }));
+
+    endRecording(film());
+    ASSERT_TRUE(spinUntil([&] { return plays(film()); }));
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows(0));
+    endRecording("/last.mov");
+    source->playAgainIfOver();
+    EXPECT_TRUE(plays(film())) << "it still plays";
+    ASSERT_TRUE(shows(29, 29));
+    ASSERT_TRUE(shows(-1, 2));
+    source->playAgainIfOver();
+    EXPECT_TRUE(plays("/last.mov"));
 }
 
 TEST(SoundFollower, MovesThePictureByWholeFramesAndNeverToAndFro) {
