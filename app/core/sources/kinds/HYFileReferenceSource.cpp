@@ -58,6 +58,10 @@ void HYFileReferenceSource::setup() {
         const auto file = fileReference();
         troubles->tell("copy", file && needsFile() && file->lacksCopy() ? lostCopy(file) : Trouble());
     });
+    // A switcher has all of its sources running, and takes one that may be over by then.
+    tallyObservation_ = observe(this, "tallyState", [this](const Change&) {
+        if (tallyState() == HYTallyStateProgram) onMainQueue([this] { playAgainIfOver(); });
+    });
 }
 
 // Nothing on air begins anew because its disk was away: it is read again when nobody shows it any more.

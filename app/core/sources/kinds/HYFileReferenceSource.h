@@ -69,7 +69,7 @@ protected:
 private:
     void fileStatusDidChange();
 
-    Token fileObservation_, statusObservation_, copyObservation_;
+    Token fileObservation_, statusObservation_, copyObservation_, tallyObservation_;
     std::atomic<Weak<HYFileReference>> awayFile_;
     LayerClock clock_;
     std::atomic<int> holds_ = 0;

@@ -214,6 +214,18 @@ TEST_F(Movie, EachModeHasItsEndAndItsWayBackOnAir) {
     }
 }
 
+TEST_F(Movie, ThatIsOverUnseenPlaysAgainWhenASwitcherTakesIt) {
+    open(film(), HYMoviePlaybackModePlayOnce);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows(0));
+    ASSERT_TRUE(shows(29, 29));
+    ASSERT_TRUE(shows(-1, 2));
+    source->updateTallyState(HYTallyStateInUse, source.get());
+    EXPECT_FALSE(spinUntil([&] { return source->isPlaying(); }, 300));
+    source->updateTallyState(HYTallyStateProgram, source.get());
+    EXPECT_TRUE(shows(0, 0));
+}
+
 TEST_F(Movie, ALoopWhoseFileIsGonePlaysAgainWhenItIsBack) {
     const Clips folder;
     const QString path = folder.path("gone.mov");
