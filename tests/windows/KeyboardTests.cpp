@@ -439,12 +439,15 @@ TEST_F(Keyboard, ATypedNumberCountsWhenItIsFinished) {
     EXPECT_TRUE(field->hasFocus());
     EXPECT_FALSE(victims[0]->requestedSetting());
 
+    const QKeyEvent page(QEvent::KeyPress, Qt::Key_PageDown, Qt::NoModifier); // by a presenter
+    victims[1]->trigger = NMHotkey::hotkeyWithEvent(page);
     variant->setValue(before, key);
     field->setFocus();
     field->selectAll();
     press(Qt::Key_5);
     press(Qt::Key_PageDown);
-    EXPECT_EQ(variant->valueForInputKey(key), before) << "a presenter has turned a page meanwhile";
+    EXPECT_TRUE(victims[1]->requestedSetting());
+    EXPECT_EQ(variant->valueForInputKey(key), before);
     press(Qt::Key_Escape);
     EXPECT_FALSE(field->hasFocus());
     EXPECT_EQ(variant->valueForInputKey(key), before);

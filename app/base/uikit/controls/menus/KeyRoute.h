@@ -15,7 +15,7 @@ namespace vela {
 // - Any other plain key is a hot key of the show in front. Lists, and controls that Tab has reached, keep the keys that
 //   move, Space, Return, Delete and "+".
 // - Function keys, Page Up, Page Down and those with Ctrl, Alt or Super go to the menu, then to all shows. A question
-// keeps the menu closed.
+//   keeps the menu closed.
 
 // What has the keyboard in the window where a key is pressed.
 enum class KeyHolder {
