@@ -89,9 +89,15 @@ void LiveSwitches::add(const Ref<HYVideoLayer>& layer) {
     auto known = unchangedSources(*layer);
     if (const auto setting = layer->requestedSetting()) await(*setting, member.sources, known);
     // Not what a layer goes on to show, or the song behind another picture would begin once more.
-    const bool staysOn = layer->liveState() == HYLiveState::Live;
-    for (const AwaitedSource& source : member.sources)
-        if (!staysOn || !source.isOneOf(*layer)) source.playAgainIfOver();
+    std::vector<const AwaitedSource*> shown;
+    for (const AwaitedSource& source : member.sources) {
+        const auto isDrawnBy = [&](const AwaitedSource* other) { return other->drawsWith(source); };
+        const bool isShown = source.isOneOf(*layer) || std::ranges::any_of(shown, isDrawnBy);
+        if (isShown && layer->liveState() == HYLiveState::Live)
+            shown.push_back(&source);
+        else
+            source.playAgainIfOver();
+    }
 
     double deadline = hostSeconds() + patience;
     std::list<Member> outdated; // its sources go on if they are wanted again

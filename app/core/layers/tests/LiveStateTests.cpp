@@ -145,17 +145,21 @@ TEST_F(LiveState, AFilmThatIsOverPlaysAgainWhenItsLayerIsWantedBeforeItIsOff) {
 }
 
 TEST_F(LiveState, AFilmThatIsOverPlaysAgainWhenAnotherLayerWantsItToo) {
-    const auto film = make<Film>(show);
-    show->sourceRepository->appendSource(film);
+    const auto film = make<Film>(show), mask = make<Film>(show);
+    for (const auto& source : {film, mask}) show->sourceRepository->appendSource(source);
+    film->filterChain()
+        .addNewFilterFromTemplate(addFilterTemplate(folder_.filePath("mask.qtz"), {{videoA, "image"}}))
+        ->setSource(mask, videoA);
     const Layer before = addLayer(2), other = addLayer();
     for (const auto& variant : before->settings() + other->settings()) variant->setSource(film, videoA);
     for (const auto& variant : before->settings()) {
+        film->playsAgain = mask->playsAgain = false;
         before->changeLiveSetting(variant);
         ASSERT_TRUE(spinUntil([&] { return before->liveSetting() == variant; }));
-        EXPECT_FALSE(film->playsAgain) << "it would be heard once more behind each variant";
     }
+    EXPECT_FALSE(film->playsAgain || mask->playsAgain) << "it would be heard once more behind each variant";
     other->toggleActiveState();
-    EXPECT_TRUE(film->playsAgain);
+    EXPECT_TRUE(film->playsAgain && mask->playsAgain);
 }
 
 TEST_F(LiveState, TheFilmOfALayerThatIsOffIsKeptReady) {
