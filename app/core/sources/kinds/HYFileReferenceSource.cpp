@@ -58,9 +58,10 @@ void HYFileReferenceSource::setup() {
         const auto file = fileReference();
         troubles->tell("copy", file && needsFile() && file->lacksCopy() ? lostCopy(file) : Trouble());
     });
-    // A switcher has all of its sources running, and takes one that may be over by then.
+    // A switcher has all of its sources running, and takes one that may be over by then. It is asked at once: a brief
+    // sound that has just begun may end before the main thread gets there, and would be heard twice.
     tallyObservation_ = observe(this, "tallyState", [this](const Change&) {
-        if (tallyState() == HYTallyStateProgram) onMainQueue([this] { playAgainIfOver(); });
+        if (tallyState() == HYTallyStateProgram && remainingTime() == 0) onMainQueue([this] { playAgainIfOver(); });
     });
 }
 
