@@ -83,14 +83,6 @@ PlaylistItems PlaylistPlayer::drawOrder(const Item& first) const {
     return order;
 }
 
-auto PlaylistPlayer::heirOf(const Item& item, const PlaylistItems& order) const -> Item {
-    const PlaylistItems now = source_.playlist();
-    const qsizetype at = order.indexOf(item);
-    const auto isThere = [&](const Item& one) { return now.contains(one); };
-    const auto heir = at < 0 ? order.end() : std::find_if(order.begin() + at, order.end(), isThere);
-    return heir == order.end() ? nullptr : *heir;
-}
-
 // One that was removed while it plays stands outside of the order, right behind what is left of those before it.
 qsizetype PlaylistPlayer::placeOfCurrent() const {
     const qsizetype at = order_.indexOf(currentItem_);
@@ -100,12 +92,11 @@ qsizetype PlaylistPlayer::placeOfCurrent() const {
 void PlaylistPlayer::updateCurrentPlaylist() {
     std::lock_guard lock(mutex_);
     PlaylistItems past = order_.first(placeOfCurrent() + 1);
-    if (!current_) currentItem_ = heirOf(currentItem_, order_);
-    storedItem_ = heirOf(storedItem_, storedOrder_);
     order_ = drawOrder(currentItem_);
     nextOrder_ = drawOrder();
     skipped_.clear();
     if (mode_ == Mode::Preview) storedOrder_ = drawOrder(storedItem_);
+    if (!order_.contains(storedItem_)) storedItem_ = nullptr;
     if (order_.contains(currentItem_)) return updateCurrentItem(currentItem_);
     if (source_.randomActive()) past.clear(); // in another order that place means nothing
     while (!past.isEmpty() && !order_.contains(past.last())) past.removeLast();

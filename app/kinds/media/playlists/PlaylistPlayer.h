@@ -25,7 +25,7 @@ public:
     // As if it had been taken off and on again, unless something still plays or comes.
     void playAgainIfOver();
     // After the list changed; a random order is drawn anew. An item that plays does so to its end, also when it was
-    // removed, and what came after it follows. One that was to be next makes way for that.
+    // removed, and what came after it follows.
     void updateCurrentPlaylist();
     // After a mode changed that leaves the order as it is.
     void updateTimes();
@@ -54,8 +54,6 @@ private:
     void leave(Mode mode);
     void begin();
     PlaylistItems drawOrder(const Item& first = nullptr) const;
-    // The item itself or, if it was removed, what came after it in that order.
-    Item heirOf(const Item& item, const PlaylistItems& order) const;
     qsizetype placeOfCurrent() const; // in the order; -1 before the first
     void updateCurrentItem(const Item& item);
     Turn nextTurn() const;

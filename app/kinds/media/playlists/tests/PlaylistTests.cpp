@@ -345,24 +345,6 @@ TEST_F(Playlist, WithoutNonStopEachTakePlaysOneItemAndThePreviewLeavesItsPlace) 
     EXPECT_TRUE(source->playlist.at(1)->activeInCurrentPlaylist());
 }
 
-TEST_F(Playlist, WhenTheNextItemIsRemovedTheOneAfterItIsTaken) {
-    add({film(16), film(32), film(48), film(64), film(80)});
-    source->nonStopActive = false;
-    const auto isTakenWith = [&](int width) {
-        source->activateForRenderingTarget(HYRenderingTargetProgram);
-        seen.clear();
-        EXPECT_TRUE(playsToTheEnd());
-        source->deactivateForRenderingTarget(HYRenderingTargetProgram);
-        return seen == QList({width});
-    };
-    EXPECT_TRUE(isTakenWith(16));
-    source->removeItemsAtIndexes({1});
-    EXPECT_TRUE(isTakenWith(48));
-    source->activateForRenderingTarget(HYRenderingTargetPreview); // its layer is selected
-    source->removeItemsAtIndexes({2});
-    EXPECT_TRUE(isTakenWith(80));
-}
-
 TEST_F(Playlist, BeginsAnewOnAirOnlyWhenItIsOver) {
     add({film(16), film(32)});
     source->activateForRenderingTarget(HYRenderingTargetProgram);
