@@ -19,6 +19,8 @@ public:
         float userControlVolume = 1; // set by the operator
         float compositionVolume = 1; // set by the layer's composition
         HYLiveState liveState = HYLiveState::Off;
+        // How much of a source is heard while the layer changes to another one: the squares of both add up to 1.
+        float share = 1;
     };
     // From any thread.
     virtual AudioState audioState() const = 0;

@@ -93,7 +93,7 @@ AudioLayer::AudioState HYVideoLayer::audioStateOfSource(const QString& identifie
     const QVariantMap shares = sourceShares_();
     // The sum stays as loud as each of the two.
     const double share = shares.isEmpty() ? 1 : std::sqrt(std::clamp(shares[identifier].toDouble(), 0.0, 1.0));
-    return {this->identifier(), canHaveAudio(), userControlVolume(), float(compositionVolume() * share), liveState()};
+    return {this->identifier(), canHaveAudio(), userControlVolume(), compositionVolume(), liveState(), float(share)};
 }
 
 HYAudioMeterValues HYVideoLayer::levelMeterValues() const {

@@ -117,7 +117,7 @@ double AudibleSource::highestLiveLayerVolume() const {
     double highest = 0;
     for (const auto& layer : layers_.all())
         if (const auto state = layer->audioState(); isOnAir(state.liveState))
-            highest = std::max(highest, double(state.userControlVolume) * state.compositionVolume);
+            highest = std::max(highest, double(state.userControlVolume) * state.compositionVolume * state.share);
     return highest;
 }
 

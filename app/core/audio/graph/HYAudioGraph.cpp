@@ -361,12 +361,9 @@ void HYAudioGraph::updateMixVolumes(const std::vector<Ref<HYAudioSubgraph>>& sub
     std::lock_guard lock(gainsMutex_);
     for (const auto& subgraph : subgraphs) {
         const auto sources = sources_->of(subgraph);
-        for (const auto& configuration : configurations) {
-            float volume = 0;
-            for (const auto& source : sources)
-                volume = std::max(volume, configuration->effectiveVolumeForSource(source));
-            gains.push_back({subgraph->busNumber, configuration->mixID(), volume});
-        }
+        for (const auto& configuration : configurations)
+            gains.push_back(
+                {subgraph->busNumber, configuration->mixID(), configuration->effectiveVolumeForSources(sources)});
     }
     const auto together = matrix_.group();
     for (const auto& [input, mix, volume] : gains) matrix_.setMatrixCrosspointVolume(volume, input, mix);

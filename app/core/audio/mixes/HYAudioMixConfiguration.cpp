@@ -9,6 +9,7 @@
 #include "platform/threads/MainThread.h"
 
 #include <QUuid>
+#include <cmath>
 
 namespace vela {
 
@@ -141,28 +142,41 @@ Ref<HYAudioSource> HYAudioMixConfiguration::soloSource() const {
     return soloSource_.lock();
 }
 
-float HYAudioMixConfiguration::effectiveVolumeForSource(const Ref<HYAudioSource>& source) const {
-    if (!source) return 0;
+float HYAudioMixConfiguration::effectiveVolumeForSources(const std::vector<Ref<HYAudioSource>>& sources) const {
+    float power = 0, loudest = 0;
+    for (const auto& source : sources) {
+        const auto [now, whole] = volumesOfSource(source);
+        power += now * now;
+        loudest = std::max(loudest, whole);
+    }
+    return std::min(std::sqrt(power), loudest);
+}
+
+std::pair<float, float> HYAudioMixConfiguration::volumesOfSource(const Ref<HYAudioSource>& source) const {
+    if (!source) return {};
     const auto state = source->audioState();
-    if (state.gain == 0) return 0;
+    if (state.gain == 0) return {};
     std::shared_ptr<const Rows> rows;
     {
         std::lock_guard lock(stateMutex_);
-        if (isSolo_) return isSameObject(soloSource_, Weak<HYAudioSource>(source)) ? float(state.gain) : 0;
-        if (minusSources_.contains(state.identifier)) return 0;
+        const bool isAlone = isSolo_ && isSameObject(soloSource_, Weak<HYAudioSource>(source));
+        if (isAlone) return {float(state.gain), float(state.gain)};
+        if (isSolo_ || minusSources_.contains(state.identifier)) return {};
         rows = rows_;
     }
-    float level = 0;
+    float now = 0, whole = 0;
     const bool anySolo = soloActive();
     for (const auto& layer : source->connectedLayers()) {
         const auto heard = layer->audioState();
         const auto found = rows->find(heard.identifier);
         if (found == rows->end() || !isOnAir(heard.liveState)) continue;
         const Row& row = *found->second;
-        if (row.solo() || (!row.mute() && !anySolo))
-            level = std::max(level, heard.compositionVolume * float(row.volume()));
+        if (!row.solo() && (row.mute() || anySolo)) continue;
+        const float volume = heard.compositionVolume * float(row.volume());
+        whole = std::max(whole, volume);
+        now = std::max(now, volume * heard.share);
     }
-    return float(state.gain * double(level));
+    return {float(state.gain * double(now)), float(state.gain * double(whole))};
 }
 
 // Layers

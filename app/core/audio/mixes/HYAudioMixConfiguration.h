@@ -73,7 +73,11 @@ public:
     Ref<HYAudioSource> soloSource() const;
 
     // The source's gain in this mix.
-    float effectiveVolumeForSource(const Ref<HYAudioSource>& source) const;
+    float effectiveVolumeForSource(const Ref<HYAudioSource>& source) const {
+        return effectiveVolumeForSources({source});
+    }
+    // That of an input which these share: as loud as the loudest, also while a layer changes from one to another.
+    float effectiveVolumeForSources(const std::vector<Ref<HYAudioSource>>& sources) const;
 
     Ref<AudioLayer> layerForRepresentation(const Ref<Row>& row) const;
     // Null also for a layer of another show, which may have the same identifier.
@@ -116,6 +120,8 @@ private:
     std::shared_ptr<AudioUnit> dynamicsUnit() const;
     bool hasDynamics() const;
     Ref<Row> rowFor(const QString& layerIdentifier) const;
+    // The source's gain, and what it is but for a change of that kind.
+    std::pair<float, float> volumesOfSource(const Ref<HYAudioSource>& source) const;
 
     const Weak<HYAudioGraph> audioEngine_;
     const Ref<ListController> layersController_;

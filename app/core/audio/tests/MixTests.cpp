@@ -248,6 +248,30 @@ TEST(Sources, OfOneDeviceShareASubgraph) {
     EXPECT_EQ(input->deviceIdentifier(), "microphone");
 }
 
+// Several cameras may have the sound of one mixer.
+TEST(Sources, OfOneDeviceStayAsLoudWhileALayerDissolvesBetweenThem) {
+    const auto show = make<Show>();
+    const auto engine = make<HYAudioGraph>(show->context());
+    const auto comes = make<Source>("comes", AudioInputKind::Device);
+    const auto goes = make<Source>("goes", AudioInputKind::Device);
+    comes->device = goes->device = std::make_shared<Card>("mixer");
+    show->addSource(comes, 0.5f);
+    const auto layer = layerOf(comes), leaving = make<Layer>(layer->state.identifier);
+    goes->layers = {leaving};
+    engine->sources().connect(comes);
+    engine->sources().connect(goes);
+    for (const double part : {0.0, 0.25, 0.5, 1.0}) {
+        layer->state.share = float(std::sqrt(part));
+        leaving->state.share = float(std::sqrt(1 - part));
+        engine->sources().updateVolume(comes);
+        EXPECT_FLOAT_EQ(engine->matrix().matrixCrosspointVolume(comes->subgraph()->busNumber, 0), 0.5f) << part;
+    }
+    goes->layers.clear();
+    layer->state.share = 0.5f; // to a source with another sound
+    engine->sources().updateVolume(comes);
+    EXPECT_EQ(engine->matrix().matrixCrosspointVolume(comes->subgraph()->busNumber, 0), 0.25f);
+}
+
 TEST(Sources, WaitForTheirDevice) {
     const auto engine = make<HYAudioGraph>(make<Show>()->context());
     const auto source = make<Source>("A");
