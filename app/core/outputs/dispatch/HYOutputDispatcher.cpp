@@ -15,6 +15,7 @@
 #include "platform/threads/ThreadChecks.h"
 
 #include <cmath>
+#include <mutex>
 
 namespace vela {
 
@@ -23,7 +24,7 @@ namespace {
 constexpr Seconds soundInterval(0.04);
 constexpr Seconds performanceInterval(5);
 constexpr double firstFramePatience = 3; // s; then the sound begins alone
-constexpr double together = 1;           // s; recordings that are started within it begin at one moment
+constexpr double together = 1;           // s; recordings that are asked for within it begin at one moment
 constexpr double repeatPatience = 0.25;  // s that an enforced rate waits for a frame before it repeats the last
 constexpr double longestRepeat = 2;      // s; of a longer pause only the end is filled
 // The frames of the program know their moment; those of a source come when they come.
@@ -33,13 +34,17 @@ bool isDuration(const MediaTime& time) {
     return time.isNumeric() && time > MediaTime::zero();
 }
 
-// The moment for a recording that would begin at the given one: that of the first which was started with it. So the
-// voices and cameras of a talk that are recorded apart lie in step on an editor's timeline.
-uint64_t commonBegin(uint64_t moment) {
-    static std::atomic<uint64_t> latest = 0;
-    uint64_t begin = latest;
-    while (std::abs(double(int64_t(begin - moment))) / 1e9 > together)
-        if (latest.compare_exchange_weak(begin, moment)) return moment;
+// The moment for a recording that would begin at the given one: that of the first which was asked for with it. So the
+// voices and cameras of a talk that are recorded apart lie in step on an editor's timeline, however long a camera or a
+// disk took to wake up.
+uint64_t commonBegin(uint64_t askedFor, uint64_t moment) {
+    static std::mutex mutex;
+    static uint64_t firstAskedFor = 0, begin = 0;
+    std::lock_guard lock(mutex);
+    if (std::abs(double(int64_t(askedFor - firstAskedFor))) / 1e9 > together) {
+        firstAskedFor = askedFor;
+        begin = moment;
+    }
     return begin;
 }
 
@@ -81,6 +86,7 @@ void HYOutputDispatcher::startWithCompletionHandler(Completion handler) {
     requireMainThread();
     if (State fresh = State::New; !state_.compare_exchange_strong(fresh, State::Starting))
         return onMain(handler, HYOutputDestinationError::errorWithCode(HYOutputDestinationError::AlreadyActive));
+    if (!askedFor_) askedFor_ = hostTime();
     frameDuration_ = frameDurationFor(frameRateOption_, *context_, videoProvider_.lock());
     ioQueue_.async([self = refOf(this), handler, open = std::make_shared<OpenWriter>()]() mutable {
         self->open_ = std::move(open);
@@ -194,7 +200,7 @@ void HYOutputDispatcher::take(const RenderedFrameRef& frame, uint64_t arrival, b
     const MediaTime duration = isDuration(frame->duration) ? frame->duration : frameDuration_;
     int missed = 0; // pictures since the common beginning, for which the first one stands in
     if (!begin_) {
-        const uint64_t begin = isRecording() ? commonBegin(moment) : moment;
+        const uint64_t begin = isRecording() ? commonBegin(askedFor_, moment) : moment;
         if (moment < begin) return; // the others begin with a later one
         beginAt(begin);
         missed = int(std::lround(double(moment - begin) / 1e9 / duration.seconds()));
@@ -202,8 +208,13 @@ void HYOutputDispatcher::take(const RenderedFrameRef& frame, uint64_t arrival, b
         begin_ = moment - uint64_t((duration * missed).seconds() * 1e9);
     }
     const auto picture = prepared(frame->pixelBuffer);
-    for (; missed >= 0; --missed)
+    // No writer takes those of more than a second at once: beyond that the first one lasts longer. And none waits for
+    // sound that long, which would be silence then.
+    const int most = int(together / duration.seconds());
+    for (; missed >= 0; missed = std::min(missed - 1, most)) {
         place(picture, double(int64_t(moment - *begin_)) / 1e9 - (duration * missed).seconds(), duration, isOfProgram);
+        if (missed > most) passSound();
+    }
 }
 
 void HYOutputDispatcher::place(const PixelBufferRef& picture, double seconds, const MediaTime& duration,
@@ -259,9 +270,13 @@ void HYOutputDispatcher::tick() {
         const double patience = provider && provider->hasVideo() ? firstFramePatience : isRecording() ? together : 0;
         if (double(now - runningSince_) / 1e9 <= patience) return;
         // The engine keeps what was heard meanwhile.
-        beginAt(isRecording() ? commonBegin(runningSince_) : now);
+        beginAt(isRecording() ? commonBegin(askedFor_, runningSince_) : now);
     }
     if (latest_ && framesInFlight_ == 0) repeatUntil(double(int64_t(now - *begin_)) / 1e9 - repeatPatience);
+    passSound();
+}
+
+void HYOutputDispatcher::passSound() {
     if (!sound_) return;
     // A source that is deleted takes its own mix along, and has another one when undo brings it back.
     if (audioProvider_) sound_->follow(audioProvider_->mixConfiguration());

@@ -22,8 +22,8 @@ public:
 };
 
 // Pumps the frames of one provider and the sound of another into one writer, for one run. Both are timed from the first
-// frame, and those of recordings that are started together from the first frame of them all. A writer that is too slow
-// loses pictures, never sound, and holds up nobody else.
+// frame, and those of recordings that are asked for together from the first frame of them all. A writer that is too
+// slow loses pictures, never sound, and holds up nobody else.
 //
 // It is set up, started and stopped on the main thread, where its properties change, too. Its work is done on a queue
 // of its own, and goes on while the main thread is busy.
@@ -38,8 +38,10 @@ public:
     ~HYOutputDispatcher() override;
     const Ref<NMMOWriter>& writer() const { return writer_; }
 
-    // The three functions that follow are called before the start. The delegate may be taken away at any time.
+    // The functions that set something are called before the start. The delegate may be taken away at any time.
     void setDelegate(const Weak<HYOutputDispatcherDelegate>& delegate) { delegate_ = delegate; }
+    // By the host's clock: when the user has asked for the recording. If nobody tells, it was at the start.
+    void setAskedFor(uint64_t hostTime) { askedFor_ = hostTime; }
     // 0: frames pass as they come. With 1 they are repeated or left out to make the show's rate, with another number
     // to make the usual rate of so many whole frames a second, such as 29.
     void setFrameRateOption(unsigned option) { frameRateOption_ = option; }
@@ -97,6 +99,7 @@ private:
     void write(const PixelBufferRef& picture, const MediaTime& time, const MediaTime& duration);
     PixelBufferRef prepared(const PixelBufferRef& picture) const;
     void tick();
+    void passSound(); // that the engine has finished
     void finish(const Completion& handler);
 
     const Ref<HYOutputDestinationContext> context_;
@@ -106,6 +109,7 @@ private:
     const Queue ioQueue_{QStringLiteral("ioQueue"), Queue::Serial, Queue::Quality::UserInteractive};
     unsigned frameRateOption_ = 0;
     int videoScalingMode_ = NoScaling;
+    uint64_t askedFor_ = 0;
     MediaTime frameDuration_; // from the start on
 
     std::atomic<State> state_ = State::New;

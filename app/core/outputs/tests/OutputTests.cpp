@@ -138,6 +138,7 @@ protected:
     Ref<HYOutputDispatcher> run(const Ref<KeepingWriter>& writer, unsigned frameRateOption = 0) {
         const auto dispatcher = make<HYOutputDispatcher>(context, program, writer, nullptr);
         dispatcher->setFrameRateOption(frameRateOption);
+        dispatcher->setAskedFor(askedFor);
         bool isStarted = false;
         dispatcher->startWithCompletionHandler([&](const Result<void>& result) { isStarted = bool(result); });
         EXPECT_TRUE(spinUntil([&] { return isStarted; }));
@@ -162,6 +163,11 @@ protected:
         });
     }
 
+    // All recordings of a test are asked for together, and none with those of another.
+    const uint64_t askedFor = [] {
+        static uint64_t last = hostTime();
+        return last += uint64_t(10e9);
+    }();
     std::vector<int> starts, stops; // what all outputs tell of them
     const Token tokens[2] = {codes(HYOutputDestinationDidStartNotification, starts),
                              codes(HYOutputDestinationDidStopNotification, stops)};
@@ -315,6 +321,23 @@ TEST_F(Outputs, FilmsThatAreStartedTogetherBeginWithOneFrame) {
                 EXPECT_EQ(pictures[size_t(i)]->image->width() - 1, std::max(firstSlot, i + 1));
             }
         }
+}
+
+// A camera that was off needs seconds for its first picture, and a disk that slept for its file.
+TEST_F(Outputs, AFilmThatBeginsLateIsInStepWithTheOthers) {
+    const uint64_t begin = hostTime() + uint64_t(60e9);
+    for (const int firstSlot : {0, 75}) {
+        const auto film = make<KeepingWriter>();
+        film->file = QUrl::fromLocalFile("/film.mov");
+        const auto dispatcher = run(film);
+        for (int slot = firstSlot; slot < firstSlot + 3; ++slot) give(*dispatcher, begin, slot, {1, 30});
+        stop(dispatcher);
+        const auto pictures = film->pictures();
+        ASSERT_GE(pictures.size(), 3u);
+        EXPECT_LE(pictures.size(), 35u) << "no writer takes more at once";
+        EXPECT_EQ(pictures.front()->presentationTime(), MediaTime::zero());
+        EXPECT_EQ(pictures.back()->presentationTime(), MediaTime(firstSlot + 2, 30));
+    }
 }
 
 TEST_F(Outputs, AStartThatIsPendingRefusesAnotherAndIsEndedByAStop) {

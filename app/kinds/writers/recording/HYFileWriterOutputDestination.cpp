@@ -87,6 +87,7 @@ void HYFileWriterOutputDestination::beginRun(bool goesOn, const Done& begun) {
 }
 
 void HYFileWriterOutputDestination::record(const Done& begun, int attempt) {
+    if (attempt == 1) askedFor_ = hostTime();
     const auto chosen = recordSettings()->grantedPathIn(folder_);
     if (!chosen) return begun(chosen.error());
     // Of "Take 0.4" the end is no extension, and other kinds of movies are not written.
@@ -119,6 +120,7 @@ Result<Ref<HYOutputDispatcher>> HYFileWriterOutputDestination::dispatcherForRun(
     if (own->hasAudio()) encoders->audioDataSettings->configureWriter(**writer);
     const auto dispatcher = make<HYRecordOutputDispatcher>(context(), videoProvider(), *writer, audioProvider());
     dispatcher->setFrameRateOption(encoders->videoDataSettings->frameRateOption);
+    dispatcher->setAskedFor(askedFor_);
     return dispatcher;
 }
 

@@ -45,7 +45,8 @@ private:
 
     Timer delayedStart_;
     // Of the present recording, from its start on.
-    QString folder_; // in use: the chosen one may be gone
+    uint64_t askedFor_ = 0; // its present file, by the host's clock
+    QString folder_;        // in use: the chosen one may be gone
     std::optional<Granted<QString>> path_;
     bool isElsewhere_ = false; // and it is
     std::shared_ptr<Take> take_ = std::make_shared<Take>();
