@@ -146,7 +146,7 @@ void MovieFileWriter::checkPlace() {
     if (!movie_->isDiskThere()) return endWithError(diskError(ENODEV, url_.toLocalFile()));
     // Before the disk refuses more: what still waits would be lost.
     if (movie_->bytesWritten() + waitingBytes_ > largestSize_)
-        return endWithError(diskError(EFBIG, url_.toLocalFile()));
+        return askForNextFile(diskError(EFBIG, url_.toLocalFile()));
     const QString path = url_.toLocalFile(), now = movie_->path();
     if (now == path || URL() != url_) return;
     const QFileInfo file(path);
@@ -155,13 +155,19 @@ void MovieFileWriter::checkPlace() {
         std::lock_guard lock(placeMutex_);
         place_ = now.isEmpty() ? QUrl::fromLocalFile(uniquePath(again, " ", 2)) : QUrl::fromLocalFile(now);
     }
-    endWithError(
+    askForNextFile(
         Error::describing(WriterErrorDomain, FileGone,
                           QStringLiteral("The file \"%1\" was %2 while it was recorded.")
                               .arg(file.fileName(), now.isEmpty() ? "deleted" : "moved"),
                           QStringLiteral("The recording goes on in a new file. What was recorded until then is "
                                          "in \"%1\".")
                               .arg(URL().toLocalFile())));
+}
+
+// This one takes all that comes until it is finished, so that nothing is missing between both.
+void MovieFileWriter::askForNextFile(const Error& reason) {
+    checkedPlace_ = Clock::time_point::max(); // once is enough
+    tellDelegate([reason](auto& delegate, auto& writer) { delegate.writerDidFinishWithError(writer, reason); });
 }
 
 // The system keeps a deleted file for as long as it is open. To write a long one again takes a while, and the recording

@@ -8,8 +8,9 @@ namespace vela {
 
 // What writers of movie and sound files have in common. While it records, the file plays up to about a second ago; when
 // the finish handler runs it is closed and complete. A file that exists is never touched. A recording whose file is
-// moved or deleted ends with `FileGone` within seconds: it is whole in its new place, and what was deleted is written
-// again. One that is about to grow larger than its disk takes ends with `EFBIG`, and is whole, too.
+// moved or deleted tells `FileGone` within seconds: it is whole in its new place, and what was deleted is written
+// again. One that is about to grow larger than its disk takes tells `EFBIG`, and is whole, too. Both take what comes
+// until they are finished.
 class MovieFileWriter : public EncodingWriter {
 public:
     ~MovieFileWriter() override;
@@ -41,6 +42,7 @@ private:
     void finish(const CompletionHandler& closed);
     void tellSize();
     void checkPlace();
+    void askForNextFile(const Error& reason);
     void writeAgain(int deletedFile, CompletionHandler written);
 
     const QUrl url_;

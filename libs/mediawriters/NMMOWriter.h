@@ -16,7 +16,7 @@ class NMMOWriter;
 class NMMOWriterDelegate {
 public:
     virtual ~NMMOWriterDelegate() = default;
-    // The writer ended by itself; or it had finished, and the disk lost what it had taken.
+    // The writer ended by itself, or wants to be finished; or it had finished, and the disk lost what it had taken.
     virtual void writerDidFinishWithError(const Ref<NMMOWriter>&, const Error&) {}
     virtual void writerDidWriteBytes(const Ref<NMMOWriter>&, int64_t /*size of all*/) {}
     // Pictures come faster than they can be taken; and that this is over.

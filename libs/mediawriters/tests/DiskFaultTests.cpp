@@ -165,6 +165,7 @@ TEST(DiskFault, AFileThatGetsTooLargeForItsDiskEndsInTime) {
     recording.writer->setLargestSize(100'000);
     ASSERT_TRUE(start(*recording.writer));
     recording.feedUntilError();
+    recording.feed.to(*recording.writer, 300); // until its output has another file
     EXPECT_TRUE(finish(*recording.writer));
     ASSERT_EQ(recording.listener->all().size(), 1);
     EXPECT_TRUE(recording.listener->all().first().is(PosixErrorDomain, EFBIG));

@@ -145,12 +145,15 @@ void HYOutputDispatcher::finish(const Completion& handler) {
     soundTimer_.cancel();
     latest_.reset();
     if (!open_) return onMain(handler, {});
+    const double pictures = std::max(grid_.end(), nextSlot_).seconds();
+    const bool hasPictures = pictures > 0;
+    const auto tellEnd = [this](double seconds) { *end_ = soundBegin_ + uint64_t(seconds * 1e9); };
+    if (hasPictures) tellEnd(pictures); // before the sound is waited for: the next file may be open already
+    if (!begin_ && sound_ && isRecording()) beginAt(beginOfRecording(runningSince_));
     if (const auto sound = std::exchange(sound_, nullptr)) {
-        const MediaTime end = std::max(grid_.end(), nextSlot_);
-        const bool hasPictures = end > MediaTime::zero();
-        if (!begin_ && isRecording()) sound->beginAt(runningSince_);
-        while (const auto piece = hasPictures ? sound->readUntil(end.seconds()) : sound->read())
+        while (const auto piece = hasPictures ? sound->readUntil(pictures) : sound->read())
             writer_->appendSampleBuffer(piece);
+        if (begin_ && !hasPictures) tellEnd(sound->secondsRead());
     }
     writer_->finishWithCompletionHandler(
         [self = refOf(this), handler, open = std::move(open_)](const Result<void>& result) mutable {
@@ -188,8 +191,13 @@ void HYOutputDispatcher::dropFrame() {
     velaLog(LogRecording, 3, QStringLiteral("Dropped a frame, %1 so far").arg(count));
 }
 
+uint64_t HYOutputDispatcher::beginOfRecording(uint64_t moment) const {
+    const uint64_t formerEnd = formerEnd_ ? formerEnd_->load() : 0;
+    return formerEnd ? formerEnd : commonBegin(askedFor_, moment);
+}
+
 void HYOutputDispatcher::beginAt(uint64_t hostTime) {
-    begin_ = hostTime;
+    begin_ = soundBegin_ = hostTime;
     if (sound_) sound_->beginAt(hostTime);
 }
 
@@ -198,10 +206,10 @@ void HYOutputDispatcher::take(const RenderedFrameRef& frame, uint64_t arrival, b
     if (!frame || !frame->pixelBuffer) return;
     const uint64_t moment = isOfProgram ? frame->hostTime : arrival;
     const MediaTime duration = isDuration(frame->duration) ? frame->duration : frameDuration_;
-    int missed = 0; // pictures since the common beginning, for which the first one stands in
+    int missed = 0; // pictures since the beginning, for which the first one stands in
     if (!begin_) {
-        const uint64_t begin = isRecording() ? commonBegin(askedFor_, moment) : moment;
-        if (moment < begin) return; // the others begin with a later one
+        const uint64_t begin = isRecording() ? beginOfRecording(moment) : moment;
+        if (moment < begin) return; // the others begin with a later one, or the former file has it
         beginAt(begin);
         missed = int(std::lround(double(moment - begin) / 1e9 / duration.seconds()));
         // By whole pictures before this one, so that each of the next has its slot to both sides.
@@ -270,7 +278,7 @@ void HYOutputDispatcher::tick() {
         const double patience = provider && provider->hasVideo() ? firstFramePatience : isRecording() ? together : 0;
         if (double(now - runningSince_) / 1e9 <= patience) return;
         // The engine keeps what was heard meanwhile.
-        beginAt(isRecording() ? commonBegin(askedFor_, runningSince_) : now);
+        beginAt(isRecording() ? beginOfRecording(runningSince_) : now);
     }
     if (latest_ && framesInFlight_ == 0) repeatUntil(double(int64_t(now - *begin_)) / 1e9 - repeatPatience);
     passSound();

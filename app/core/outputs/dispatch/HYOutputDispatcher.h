@@ -42,6 +42,10 @@ public:
     void setDelegate(const Weak<HYOutputDispatcherDelegate>& delegate) { delegate_ = delegate; }
     // By the host's clock: when the user has asked for the recording. If nobody tells, it was at the start.
     void setAskedFor(uint64_t hostTime) { askedFor_ = hostTime; }
+    // The host time at which it ends; 0 until that is known. A recording that goes on in a new file begins there.
+    using Moment = std::shared_ptr<const std::atomic<uint64_t>>;
+    Moment end() const { return end_; }
+    void setFormerEnd(Moment end) { formerEnd_ = std::move(end); }
     // 0: frames pass as they come. With 1 they are repeated or left out to make the show's rate, with another number
     // to make the usual rate of so many whole frames a second, such as 29.
     void setFrameRateOption(unsigned option) { frameRateOption_ = option; }
@@ -91,6 +95,7 @@ private:
     void dropFrame();
     // On the queue.
     void writerDidStart(const Result<void>& result, const Completion& handler);
+    uint64_t beginOfRecording(uint64_t moment) const; // that could begin at the given one
     void beginAt(uint64_t hostTime);
     void take(const RenderedFrameRef& frame, uint64_t arrival, bool isOfProgram);
     // A picture that belongs so many seconds after the beginning.
@@ -110,6 +115,8 @@ private:
     unsigned frameRateOption_ = 0;
     int videoScalingMode_ = NoScaling;
     uint64_t askedFor_ = 0;
+    Moment formerEnd_; // may be null
+    const std::shared_ptr<std::atomic<uint64_t>> end_ = std::make_shared<std::atomic<uint64_t>>(0);
     MediaTime frameDuration_; // from the start on
 
     std::atomic<State> state_ = State::New;
@@ -130,6 +137,7 @@ private:
     Timer soundTimer_;
     uint64_t runningSince_ = 0;
     std::optional<uint64_t> begin_; // the host time that is zero for the writer's pictures
+    uint64_t soundBegin_ = 0;       // for its sound, at most half a picture beside that
     FrameGrid grid_;
     PixelBufferRef latest_;                  // with an enforced rate
     MediaTime nextSlot_ = MediaTime::zero(); // likewise

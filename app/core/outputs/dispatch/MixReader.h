@@ -28,6 +28,8 @@ public:
     SampleBufferRef read();
     // The next piece up to so many seconds after the beginning, for which it waits a moment; null from there on.
     SampleBufferRef readUntil(double seconds);
+    // Since the beginning.
+    double secondsRead() const { return double(position_) / format_.sampleRate; }
 
 private:
     void followSampleRate();

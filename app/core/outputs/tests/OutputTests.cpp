@@ -135,10 +135,12 @@ protected:
         show->sourceRepository->insertSource(card);
         return card;
     }
-    Ref<HYOutputDispatcher> run(const Ref<KeepingWriter>& writer, unsigned frameRateOption = 0) {
+    Ref<HYOutputDispatcher> run(const Ref<KeepingWriter>& writer, unsigned frameRateOption = 0,
+                                const HYOutputDispatcher::Moment& formerEnd = nullptr) {
         const auto dispatcher = make<HYOutputDispatcher>(context, program, writer, nullptr);
         dispatcher->setFrameRateOption(frameRateOption);
         dispatcher->setAskedFor(askedFor);
+        dispatcher->setFormerEnd(formerEnd);
         bool isStarted = false;
         dispatcher->startWithCompletionHandler([&](const Result<void>& result) { isStarted = bool(result); });
         EXPECT_TRUE(spinUntil([&] { return isStarted; }));
@@ -337,6 +339,32 @@ TEST_F(Outputs, AFilmThatBeginsLateIsInStepWithTheOthers) {
         EXPECT_LE(pictures.size(), 35u) << "no writer takes more at once";
         EXPECT_EQ(pictures.front()->presentationTime(), MediaTime::zero());
         EXPECT_EQ(pictures.back()->presentationTime(), MediaTime(firstSlot + 2, 30));
+    }
+}
+
+// Many sticks take no more than 4 GB, which a song must survive.
+TEST_F(Outputs, ARecordingThatGoesOnInANewFileLosesNoSound) {
+    auto format = std::make_shared<FormatDescription>();
+    format->audio = AudioStreamDescription::interleaved(48000, 2, 32, true);
+    const uint64_t begin = hostTime();
+    int slot = 0;
+    double recorded = 0;
+    HYOutputDispatcher::Moment formerEnd;
+    for (int file = 0; file < 2; ++file) {
+        const auto film = make<KeepingWriter>();
+        film->file = QUrl::fromLocalFile("/film.mov");
+        film->setAudioFormatDescription(format);
+        const auto dispatcher = run(film, 0, formerEnd);
+        give(*dispatcher, begin, slot, {1, 30});
+        ASSERT_TRUE(spinUntil([&] { return film->sound().size() > 5; }, 20000));
+        slot = std::max(slot, int(double(hostTime() - begin) / 1e9 * 30)) + 1;
+        give(*dispatcher, begin, slot, {1, 30});
+        stop(dispatcher);
+        const auto last = film->sound().back();
+        recorded += last->presentationTime().seconds() + last->sampleCount / 48000.0;
+        EXPECT_NEAR(recorded, (slot + 1) / 30.0, 0.001);
+        formerEnd = dispatcher->end();
+        slot += 15; // the next one takes half a second to begin
     }
 }
 

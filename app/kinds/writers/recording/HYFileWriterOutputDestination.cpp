@@ -121,6 +121,7 @@ Result<Ref<HYOutputDispatcher>> HYFileWriterOutputDestination::dispatcherForRun(
     const auto dispatcher = make<HYRecordOutputDispatcher>(context(), videoProvider(), *writer, audioProvider());
     dispatcher->setFrameRateOption(encoders->videoDataSettings->frameRateOption);
     dispatcher->setAskedFor(askedFor_);
+    dispatcher->setFormerEnd(take_->end);
     return dispatcher;
 }
 
@@ -174,6 +175,7 @@ void HYFileWriterOutputDestination::endRun(const Error& reason, bool goesOn, con
     take->told = {{RecordingShowKey, toVariant(context()->document())},
                   {RecordingStopTimeKey, hostSeconds()},
                   {RecordingIsProgramKey, videoProvider()->providerType() == HYVideoProviderKind::ProgramOut}};
+    take->end = dispatcher->end();
     const qsizetype files = take->files.size();
     HYRecordingManager::sharedManager().addEntry(
         toldOf(*take, files, false)); // the program may quit before it is closed

@@ -34,8 +34,9 @@ private:
     // One recording, in as many files as it needs.
     struct Take {
         QList<QUrl> files;
-        QVariantMap told; // of the end of the last one
-        int closing = 0;  // of its files
+        QVariantMap told;               // of the end of the last one
+        HYOutputDispatcher::Moment end; // of that, too
+        int closing = 0;                // of its files
         bool isOver = false;
     };
     static QVariantMap toldOf(const Take& take, qsizetype files, bool isWhole);
