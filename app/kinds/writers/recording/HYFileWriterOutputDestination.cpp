@@ -127,6 +127,7 @@ Result<Ref<HYOutputDispatcher>> HYFileWriterOutputDestination::dispatcherForRun(
 
 void HYFileWriterOutputDestination::runDidBegin() {
     FileOutputDestination::runDidBegin();
+    keepSourceOn(false);
     lastFileRecordingURL = writer()->URL();
     take_->files.append(lastFileRecordingURL);
     HYRecordingManager::sharedManager().recordingDidBegin(lastFileRecordingURL);
@@ -157,8 +158,17 @@ auto HYFileWriterOutputDestination::goesOnAfter(const Error& reason) -> std::opt
                    .isForUser = isOther};
 }
 
+// A camera that nobody else shows would be switched off and on again, which takes it seconds.
+void HYFileWriterOutputDestination::keepSourceOn(bool isWanted) {
+    const auto source = isWanted ? videoProvider()->videoSource() : nullptr;
+    if (!source) return sourceStaysOn_.reset();
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    sourceStaysOn_ = Token([source] { source->deactivateForRenderingTarget(HYRenderingTargetProgram); });
+}
+
 void HYFileWriterOutputDestination::endRun(const Error& reason, bool goesOn, const Done& ended) {
     delayedStart_.cancel();
+    keepSourceOn(goesOn);
     const auto take = take_;
     take->isOver = !goesOn;
     const auto dispatcher = outputDispatcher();

@@ -199,6 +199,21 @@ TEST_F(Recording, AFileThatIsTakenAwayIsKeptAndTheRecordingGoesOn) {
         EXPECT_GE(probe(path, "stream=nb_frames", {"-select_streams", "v"}).value(0).toInt(), 10) << path.toStdString();
 }
 
+TEST_F(Recording, ACameraThatNobodyElseShowsStaysOnBetweenTwoFiles) {
+    const auto camera = addPicture(show, "Camera", {160, 90}, Qt::red);
+    const Recorder output = addRecording("Take.mov");
+    output->videoProvider()->selectVideoSourceWithIdentifier(camera->identifier());
+    output->start();
+    ASSERT_TRUE(records(output, 10));
+    std::atomic<int> timesOff = 0;
+    const Token token = camera->active.observe(camera.get(), [&](bool isActive) { timesOff += !isActive; });
+    ASSERT_TRUE(QFile::rename(folder.filePath("Take.mov"), folder.filePath("Moved.mov")));
+    ASSERT_TRUE(eventually([&] { return starts.size() == 2; }));
+    EXPECT_EQ(timesOff, 0);
+    output->stop();
+    EXPECT_TRUE(eventually([&] { return !camera->active(); }));
+}
+
 // As a crash leaves it.
 TEST_F(Recording, WhatWasCutOffBecomesAPlainMovie) {
     const Recorder output = addRecording("Take.mov");
