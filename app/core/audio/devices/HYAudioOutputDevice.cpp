@@ -25,13 +25,6 @@ AudioStatus setCrosspointVolumes(AudioUnit& matrix, const OutputRouting& routing
     return status;
 }
 
-// Whether every mix that is in both has the same place in them.
-bool keepsPlaces(const OutputRouting& before, const OutputRouting& now) {
-    const QList<int>&old = before.inputChannelMap(), &slots = now.inputChannelMap();
-    return std::equal(old.begin(), old.end(), slots.begin(), slots.end(),
-                      [](int one, int other) { return one == other || one == -1 || other == -1; });
-}
-
 bool sharesChannel(const QList<int>& one, const QList<int>& other) {
     return std::any_of(one.begin(), one.end(), [&](int channel) { return other.contains(channel); });
 }
@@ -246,13 +239,14 @@ AudioStatus HYAudioOutputDevice::reconnectWithStreamDescription(const AudioStrea
 
 std::vector<MixPlayout::Ring> HYAudioOutputDevice::inOrder(const OutputRouting& routing, const Rings& rings) {
     std::vector<MixPlayout::Ring> mixes;
-    for (uint32_t mix : routing.mixes()) mixes.push_back(rings.at(mix));
+    const QList<int>& places = routing.inputChannelMap();
+    for (int i = 0; i < places.size(); i += mixes.back() ? mixes.back()->numberChannels : 1)
+        mixes.push_back(places[i] < 0 ? nullptr : rings.at(uint32_t(places[i])));
     return mixes;
 }
 
 AudioStatus HYAudioOutputDevice::play(const OutputRouting& routing, const Rings& rings, double sampleRate) {
-    if (!chain_.output || sampleRate != sampleRate_ || !keepsPlaces(routing_, routing))
-        return rebuild(routing, rings, sampleRate);
+    if (!chain_.output || sampleRate != sampleRate_) return rebuild(routing, rings, sampleRate);
     // A mix that goes is read on until another takes its place, so that it can fade.
     if (rings.size() >= rings_.size()) chain_.playout->setMixes(inOrder(routing, rings));
     rings_ = rings;

@@ -73,10 +73,11 @@ private:
     // Runs `edit` under the lock, and tells observers afterwards whether the device plays.
     template <typename Edit> auto change(Edit&& edit);
 
+    // As a playout wants them.
     static std::vector<MixPlayout::Ring> inOrder(const OutputRouting& routing, const Rings& rings);
 
     // All of these under the lock.
-    // Without interrupting the mixes that stay, unless they have to move.
+    // Without interrupting the mixes that stay.
     AudioStatus play(const OutputRouting& routing, const Rings& rings, double sampleRate);
     AudioStatus rebuild(const OutputRouting& routing, const Rings& rings, double sampleRate);
     AudioStatus createMatrixMixer(Chain& chain, const OutputRouting& routing, uint32_t channels, double sampleRate);

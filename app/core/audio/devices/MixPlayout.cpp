@@ -88,20 +88,18 @@ bool MixPlayout::fetch(uint32_t frames, const AudioBufferList& buffers) {
     bool isThere = false;
     const auto mixes = mixes_.read();
     for (const auto& mix : *mixes) {
-        const auto channels = uint32_t(mix->numberChannels);
+        const auto channels = uint32_t(mix ? mix->numberChannels : 1);
         if (used + channels > buffers.count) {
             reporter_->report(writer_, AudioOperation::TooManyInputChannels, 0, int64_t(mixes->size()));
             break;
         }
         const AudioBufferList part{channels, buffers.buffers + used};
         used += channels;
-        if (const int32_t failure =
-                HYAudioRingBufferFetch(mix.get(), &part, frames, next_)) { // it has ended, or begins
-            silence(part, 0, frames);
-            reporter_->report(writer_, AudioOperation::FetchFrames, failure, frames, 3);
-        } else {
-            isThere = true;
-        }
+        const int32_t failure = HYAudioRingBufferFetch(mix.get(), &part, frames, next_);
+        isThere = isThere || !failure;
+        if (!failure) continue;
+        silence(part, 0, frames);
+        if (mix) reporter_->report(writer_, AudioOperation::FetchFrames, failure, frames, 3); // it has ended, or begins
     }
     silence(buffers, used, frames);
     return isThere;

@@ -16,7 +16,7 @@ class MixPlayout {
 public:
     using Ring = std::shared_ptr<HYAudioRingBuffer>;
 
-    // The mixes in the order of their channels. There may be more channels.
+    // The mixes in the order of their channels; a null one stands for a channel without. There may be more channels.
     MixPlayout(std::vector<Ring> mixes, std::shared_ptr<const MixClock> clock, double sampleRate,
                uint32_t deviceBufferFrames, uint32_t channels, const QString& deviceName);
     ~MixPlayout();

@@ -91,15 +91,9 @@ Result<void> OutputRouting::setChannelMapForMix(const ChannelMap& map, uint32_t 
 
 Result<void> OutputRouting::removeMix(uint32_t mix) {
     TRY(const auto channels, channelsForMix(mix));
-    const auto count = int(channels.size()), last = channels.last();
-    slots_.removeAll(int(mix));
-    slots_.append(QList<int>(count, -1));
-    for (int& slot : outputs_) {
-        if (channels.contains(slot))
-            slot = -1;
-        else if (slot > last)
-            slot -= count;
-    }
+    for (int channel : channels) slots_[channel] = -1;
+    for (int& slot : outputs_)
+        if (channels.contains(slot)) slot = -1;
     return {};
 }
 

@@ -6,9 +6,8 @@
 
 namespace vela {
 
-// Which mixes play on which channels of a device. Each mix takes as many slots in a row as it has channels, beginning
-// with slot 0; each channel of the device plays one slot or none. -1 stands for none. A value; what fails changes
-// nothing.
+// Which mixes play on which channels of a device. Each mix takes as many slots in a row as it has channels; each
+// channel of the device plays one slot or none. -1 stands for none. A value; what fails changes nothing.
 class OutputRouting {
 public:
     // An entry for each channel of a mix: the channel of the device, from 0 on, that it plays on.
@@ -33,7 +32,7 @@ public:
     Result<void> setChannelMapForMix(const ChannelMap& map, uint32_t mix, const ChannelMap& oldMap = {});
     // The map with -1 in place of channels that are taken.
     Result<ChannelMap> validateChannelMap(const ChannelMap& map) const;
-    // Mixes behind it move up, and play where they did.
+    // The others keep their slots, so that nobody has to interrupt them.
     Result<void> removeMix(uint32_t mix);
 
     // How loud slot `from` is heard in slot `to` of the same mix: each in its own, unless the device doesn't play all

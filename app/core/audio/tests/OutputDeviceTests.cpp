@@ -138,13 +138,13 @@ TEST(OutputRouting, KeepsTheOthersWhenAMixGoes) {
         ASSERT_TRUE(routing.setChannelMapForMix({(mix - 4) * 2 + 1, (mix - 4) * 2}, uint32_t(mix)));
     }
     ASSERT_TRUE(routing.removeMix(5));
-    EXPECT_EQ(routing.inputChannelMap(), Map({4, 4, 6, 6, -1, -1}));
-    EXPECT_EQ(routing.outputChannelMap(), Map({1, 0, -1, -1, 3, 2}));
+    EXPECT_EQ(routing.inputChannelMap(), Map({4, 4, -1, -1, 6, 6}));
+    EXPECT_EQ(routing.outputChannelMap(), Map({1, 0, -1, -1, 5, 4}));
     EXPECT_EQ(*routing.channelMapForMix(6), Map({5, 4}));
     // A mix that plays on more channels than it has leaves none of them to the next.
     ASSERT_TRUE(routing.setChannelMapForMix({2, 3}, 4));
     ASSERT_TRUE(routing.removeMix(4));
-    EXPECT_EQ(routing.outputChannelMap(), Map({-1, -1, -1, -1, 1, 0}));
+    EXPECT_EQ(routing.outputChannelMap(), Map({-1, -1, -1, -1, 5, 4}));
 }
 
 TEST_F(OutputDevices, PlayTwoMixesOnFourChannels) {
@@ -189,9 +189,12 @@ TEST_F(OutputDevices, PlayTwoMixesOnFourChannels) {
 TEST_F(OutputDevices, PlayOnWhileMixesComeAndGo) {
     const auto id = devices->plugIn(speakers("a", 6));
     const auto device = HYAudioOutputDevice::deviceWithUID("a");
+    EXPECT_EQ(connect(*device, 2, {4, 5}), AudioOk); // headphones that were there before the loudspeakers
     EXPECT_EQ(connect(*device, 0, {0, 1}), AudioOk);
     advance(0.5);
     record(id);
+    EXPECT_EQ(device->disconnectMix(2, {4, 5}), AudioOk);
+    advance(0.053);
     for (int round = 0; round < 4; ++round) {
         for (int mix : {1, 2}) {
             EXPECT_EQ(connect(*device, mix, {2 * mix, 2 * mix + 1}), AudioOk);
