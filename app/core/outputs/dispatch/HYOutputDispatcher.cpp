@@ -148,7 +148,8 @@ void HYOutputDispatcher::finish(const Completion& handler) {
     const double pictures = std::max(grid_.end(), nextSlot_).seconds();
     const bool hasPictures = pictures > 0;
     const auto tellEnd = [this](double seconds) { *end_ = soundBegin_ + uint64_t(seconds * 1e9); };
-    if (hasPictures) tellEnd(pictures); // before the sound is waited for: the next file may be open already
+    // Before the sound is waited for: the next file may be open already. When a camera is gone, sound alone went on.
+    if (hasPictures) tellEnd(std::max(pictures, sound_ ? sound_->secondsRead() : 0));
     if (!begin_ && sound_ && isRecording()) beginAt(beginOfRecording(runningSince_));
     if (const auto sound = std::exchange(sound_, nullptr)) {
         while (const auto piece = hasPictures ? sound->readUntil(pictures) : sound->read())

@@ -350,20 +350,23 @@ TEST_F(Outputs, ARecordingThatGoesOnInANewFileLosesNoSound) {
     int slot = 0;
     double recorded = 0;
     HYOutputDispatcher::Moment formerEnd;
-    for (int file = 0; file < 2; ++file) {
+    for (int file = 0; file < 3; ++file) {
         const auto film = make<KeepingWriter>();
         film->file = QUrl::fromLocalFile("/film.mov");
         film->setAudioFormatDescription(format);
         const auto dispatcher = run(film, 0, formerEnd);
         give(*dispatcher, begin, slot, {1, 30});
-        ASSERT_TRUE(spinUntil([&] { return film->sound().size() > 5; }, 20000));
+        const auto heard = [&] {
+            const auto sound = film->sound();
+            return sound.empty() ? 0 : sound.back()->presentationTime().seconds() + sound.back()->sampleCount / 48000.0;
+        };
+        ASSERT_TRUE(spinUntil([&] { return heard() > 0.6; }, 20000)); // longer than the picture lasts
         slot = std::max(slot, int(double(hostTime() - begin) / 1e9 * 30)) + 1;
-        give(*dispatcher, begin, slot, {1, 30});
+        if (file != 1) give(*dispatcher, begin, slot, {1, 30}); // else the camera is gone
         stop(dispatcher);
-        const auto last = film->sound().back();
-        recorded += last->presentationTime().seconds() + last->sampleCount / 48000.0;
-        EXPECT_NEAR(recorded, (slot + 1) / 30.0, 0.001);
+        recorded += heard();
         formerEnd = dispatcher->end();
+        EXPECT_NEAR(recorded, double(*formerEnd - begin) / 1e9, 0.001) << file;
         slot += 15; // the next one takes half a second to begin
     }
 }
