@@ -39,13 +39,12 @@ bool isDuration(const MediaTime& time) {
 // disk took to wake up.
 uint64_t commonBegin(uint64_t askedFor, uint64_t moment) {
     static std::mutex mutex;
-    static uint64_t firstAskedFor = 0, begin = 0;
+    static auto& begins = *new std::vector<std::pair<uint64_t, uint64_t>>; // by when the first was asked for
     std::lock_guard lock(mutex);
-    if (std::abs(double(int64_t(askedFor - firstAskedFor))) / 1e9 > together) {
-        firstAskedFor = askedFor;
-        begin = moment;
-    }
-    return begin;
+    for (const auto& [first, begin] : begins)
+        if (std::abs(double(int64_t(askedFor - first))) / 1e9 <= together) return begin;
+    begins.emplace_back(askedFor, moment);
+    return moment;
 }
 
 void onMain(const HYOutputDispatcher::Completion& handler, const Result<void>& result) {
@@ -222,7 +221,9 @@ void HYOutputDispatcher::take(const RenderedFrameRef& frame, uint64_t arrival, b
     const int most = int(together / duration.seconds());
     for (; missed >= 0; missed = std::min(missed - 1, most)) {
         place(picture, double(int64_t(moment - *begin_)) / 1e9 - (duration * missed).seconds(), duration, isOfProgram);
-        if (missed > most) passSound();
+        if (missed <= most) continue;
+        latest_.reset();
+        passSound();
     }
 }
 

@@ -17,7 +17,8 @@ class OpenWriter;
 class HYOutputDispatcherDelegate {
 public:
     virtual ~HYOutputDispatcherDelegate() = default;
-    // On the main thread: the writer has ended by itself, or its disk has lost something later. Also after a stop.
+    // On the main thread: the writer has ended by itself or wants to be finished, or its disk has lost something later.
+    // Also after a stop.
     virtual void outputDispatcherDidFinishWithError(HYOutputDispatcher& dispatcher, const Error& error) = 0;
 };
 

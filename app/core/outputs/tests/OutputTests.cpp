@@ -166,7 +166,7 @@ protected:
     }
 
     // All recordings of a test are asked for together, and none with those of another.
-    const uint64_t askedFor = [] {
+    uint64_t askedFor = [] {
         static uint64_t last = hostTime();
         return last += uint64_t(10e9);
     }();
@@ -328,17 +328,25 @@ TEST_F(Outputs, FilmsThatAreStartedTogetherBeginWithOneFrame) {
 // A camera that was off needs seconds for its first picture, and a disk that slept for its file.
 TEST_F(Outputs, AFilmThatBeginsLateIsInStepWithTheOthers) {
     const uint64_t begin = hostTime() + uint64_t(60e9);
-    for (const int firstSlot : {0, 75}) {
+    const struct {
+        int firstSlot;
+        unsigned rateOption;
+        double askedLater; // s
+        int begin;         // the slot
+    } cases[] = {{0, 0, 0, 0}, {60, 0, 2, 60}, {75, 0, 0, 0}, {75, 30, 0, 0}};
+    for (const auto& each : cases) {
         const auto film = make<KeepingWriter>();
         film->file = QUrl::fromLocalFile("/film.mov");
-        const auto dispatcher = run(film);
-        for (int slot = firstSlot; slot < firstSlot + 3; ++slot) give(*dispatcher, begin, slot, {1, 30});
+        askedFor += uint64_t(each.askedLater * 1e9);
+        const auto dispatcher = run(film, each.rateOption);
+        askedFor -= uint64_t(each.askedLater * 1e9);
+        for (int slot = each.firstSlot; slot < each.firstSlot + 3; ++slot) give(*dispatcher, begin, slot, {1, 30});
         stop(dispatcher);
         const auto pictures = film->pictures();
         ASSERT_GE(pictures.size(), 3u);
         EXPECT_LE(pictures.size(), 35u) << "no writer takes more at once";
         EXPECT_EQ(pictures.front()->presentationTime(), MediaTime::zero());
-        EXPECT_EQ(pictures.back()->presentationTime(), MediaTime(firstSlot + 2, 30));
+        EXPECT_EQ(pictures.back()->presentationTime(), MediaTime(each.firstSlot + 2 - each.begin, 30));
     }
 }
 
