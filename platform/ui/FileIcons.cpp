@@ -2,6 +2,7 @@
 
 #include <QFileIconProvider>
 #include <QFileInfo>
+#include <QHash>
 #include <QMimeDatabase>
 
 namespace vela {
@@ -11,15 +12,27 @@ namespace {
 class IconsByName : public QFileIconProvider {
 public:
     using QFileIconProvider::icon;
-    QIcon icon(const QFileInfo& file) const override { return file.isDir() ? icon(Folder) : iconForKind(kindOf(file)); }
+    QIcon icon(const QFileInfo& file) const override { return file.isDir() ? icon(Folder) : kindOf(file).icon; }
     QString type(const QFileInfo& file) const override {
-        return file.isFile() ? kindOf(file).comment() : QFileIconProvider::type(file);
+        return file.isFile() ? kindOf(file).description : QFileIconProvider::type(file);
     }
 
 private:
-    static QMimeType kindOf(const QFileInfo& file) {
-        return QMimeDatabase().mimeTypeForFile(file.fileName(), QMimeDatabase::MatchExtension);
+    struct Kind {
+        QIcon icon;
+        QString description;
+    };
+    // A panel asks for all files of a folder, and again whenever something changes there.
+    const Kind& kindOf(const QFileInfo& file) const {
+        const QString extension = file.suffix();
+        auto known = kinds_.constFind(extension);
+        if (known == kinds_.cend()) {
+            const QMimeType kind = QMimeDatabase().mimeTypeForFile("file." + extension, QMimeDatabase::MatchExtension);
+            known = kinds_.insert(extension, {iconForKind(kind), kind.comment()});
+        }
+        return *known;
     }
+    mutable QHash<QString, Kind> kinds_; // by extension
 };
 
 } // namespace

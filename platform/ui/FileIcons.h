@@ -11,7 +11,7 @@ namespace vela {
 QMimeType kindOfFile(const QString& path);
 // Null for an invalid kind. Main thread.
 QIcon iconForKind(const QMimeType& kind);
-// For file panels: it goes by the names of files, while the toolkit's own opens each of them.
+// For file panels: it goes by the extensions of files, while the toolkit's own opens each of them. Main thread.
 QAbstractFileIconProvider& iconsByName();
 
 } // namespace vela

@@ -17,6 +17,7 @@
 #include <QDialogButtonBox>
 #include <QFileDialog>
 #include <QFileInfo>
+#include <QFileSystemWatcher>
 #include <QGridLayout>
 #include <QHeaderView>
 #include <QKeyEvent>
@@ -25,11 +26,15 @@
 #include <QListView>
 #include <QPointer>
 #include <QPushButton>
+#include <QRegularExpression>
+#include <QSet>
 #include <QStandardPaths>
+#include <QTimer>
 #include <QTreeView>
 #include <QWindow>
 #include <algorithm>
 #include <climits>
+#include <private/qfilesystemmodel_p.h>
 
 namespace vela {
 
@@ -153,6 +158,22 @@ public:
         return true;
     }
     QLineEdit* name() const { return findChild<QLineEdit*>(QStringLiteral("fileNameEdit")); }
+    // Call it when all else is set. The toolkit goes through all files of a folder on the main thread, again at each
+    // change. With thousands of them where programs keep temporary files, that would hold up all windows.
+    void goEasyOnLargeFolders() {
+        auto* model = findChild<QFileSystemModel*>();
+        if (!model || !name()) return;
+        auto& files = *static_cast<QFileSystemModelPrivate*>(QObjectPrivate::get(model));
+        if (!extensions_.isEmpty()) { // one pattern, as each file is compared with all of them
+            QStringList endings;
+            for (const QString& extension : extensions_) endings += QRegularExpression::escape(extension);
+            files.nameFiltersRegexps = {
+                QRegularExpression("\\.(?:" + endings.join(u'|') + ")\\z", QRegularExpression::CaseInsensitiveOption)};
+        }
+        // What could be typed on goes by names, and is looked up anew when files come or go.
+        disconnect(model, &QFileSystemModel::dataChanged, name()->completer()->completionModel(), nullptr);
+        readChangesSeldom(readerOf(files.fileInfoGatherer));
+    }
     // While a path is typed the toolkit selects whatever has its name on the way, and would open that, too.
     void selectOnlyByHand() {
         auto* files = findChild<QListView*>(QStringLiteral("listView"));
@@ -179,6 +200,29 @@ protected:
     }
 
 private:
+    // How the model holds it is up to the toolkit's version.
+    template <typename Held> static QFileInfoGatherer& readerOf(Held& held) {
+        if constexpr (std::is_same_v<Held, QFileInfoGatherer>)
+            return held;
+        else
+            return *held;
+    }
+    static void readChangesSeldom(QFileInfoGatherer& reader) {
+        auto* watcher = reader.findChild<QFileSystemWatcher*>();
+        if (!watcher) return;
+        disconnect(watcher, &QFileSystemWatcher::directoryChanged, &reader, nullptr);
+        auto* rest = new QTimer(watcher);
+        rest->setSingleShot(true);
+        const auto changed = std::make_shared<QSet<QString>>();
+        connect(watcher, &QFileSystemWatcher::directoryChanged, rest, [rest, changed](const QString& folder) {
+            changed->insert(folder);
+            if (!rest->isActive()) rest->start(std::chrono::seconds(2));
+        });
+        connect(rest, &QTimer::timeout, &reader, [&reader, changed] {
+            const auto folders = std::exchange(*changed, {});
+            for (const QString& folder : folders) reader.list(folder);
+        });
+    }
     // What is written in the field, to the letter. The toolkit takes quotes for a list of names.
     QString typedPath() const {
         QString text = name() ? name()->text() : QString();
@@ -271,6 +315,7 @@ void fitColumns(QFileDialog& dialog) {
     if (!files) return;
     files->header()->setStretchLastSection(false);
     files->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
+    files->header()->setResizeContentsPrecision(100); // rows, which are measured at each change
     files->header()->setSectionResizeMode(0, QHeaderView::Stretch);
     files->header()->setSectionResizeMode(2, QHeaderView::Interactive);
     files->header()->resizeSection(2, 14 * letter);
@@ -348,6 +393,7 @@ void FilePanel::show(const Kind& kind, QWidget* window, std::function<void(const
     if (!prompt.isEmpty()) dialog.setLabelText(QFileDialog::Accept, prompt);
     if (kind.saves) shown->keepSaveButton(prompt.isEmpty() ? QObject::tr("&Save") : prompt);
     shown->selectOnlyByHand();
+    shown->goEasyOnLargeFolders();
     fitColumns(dialog);
     fitSideBar(dialog);
     if (shown->name()) shown->name()->installEventFilter(shown);

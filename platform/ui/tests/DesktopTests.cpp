@@ -11,6 +11,7 @@
 #include "platform/ui/Button.h"
 #include "platform/ui/Cursors.h"
 #include "platform/ui/Desktop.h"
+#include "platform/ui/FileIcons.h"
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/PopUpButton.h"
 #include "platform/ui/Popover.h"
@@ -26,11 +27,13 @@
 #include <QDialogButtonBox>
 #include <QDir>
 #include <QFileDialog>
+#include <QFileSystemModel>
 #include <QHelpEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMenu>
+#include <QMimeDatabase>
 #include <QProcess>
 #include <QPushButton>
 #include <QTemporaryDir>
@@ -305,6 +308,54 @@ TEST(FilePanels, ShowMessageAccessoryAndOnlyTheAllowedFiles) {
     EXPECT_EQ(choiceIn(panel), QStringList(folder.filePath("a.mov")));
     EXPECT_TRUE(wasShown);
     setHasDisplay(false);
+}
+
+// As where programs keep temporary files. Each reading takes the main thread longer, the more files there are.
+TEST(FilePanels, ReadAFolderThatNeverRestsNowAndThen) {
+    setHasDisplay(true);
+    const QTemporaryDir folder;
+    const auto write = [&](const QString& name) { QFile(folder.filePath(name)).open(QFile::WriteOnly); };
+    write("first.MOV");
+    QWidget window;
+    window.show();
+    OpenPanel panel;
+    panel.folder = folder.path();
+    panel.allowedTypes = {"public.movie"};
+    panel.begin(&window, [](const QStringList&) {});
+    auto* dialog = window.findChild<QFileDialog*>();
+    const auto* files = dialog->findChild<QListView*>("listView");
+    const auto shows = [&](int number) { return files->model()->rowCount(files->rootIndex()) == number; };
+    ASSERT_TRUE(testing::spinUntil([&] { return shows(1); }));
+
+    int readings = 0;
+    QObject::connect(dialog->findChild<QFileSystemModel*>(), &QFileSystemModel::directoryLoaded, dialog,
+                     [&](const QString& path) { readings += path == folder.path(); });
+    int written = 0;
+    testing::spinUntil([&] { return write(QString::number(++written) + ".txt"), false; }, 1500);
+    EXPECT_LT(readings, 5) << "while " << written << " files came";
+    write("second.mp4");
+    EXPECT_TRUE(testing::spinUntil([&] { return shows(2); }));
+    dialog->close();
+    setHasDisplay(false);
+}
+
+// A panel asks for all files of a folder on the main thread.
+TEST(FilePanels, LookUpAKindOfFileOnce) {
+    const QTemporaryDir folder;
+    QFile(folder.filePath("film.mov")).open(QFile::WriteOnly);
+    const QFileInfo film(folder.filePath("film.mov"));
+    const auto secondsFor = [](const Block& block) {
+        const double start = hostSeconds();
+        for (int time = 0; time < 2000; ++time) block();
+        return hostSeconds() - start;
+    };
+    auto& icons = iconsByName();
+    EXPECT_EQ(icons.type(film), QMimeDatabase().mimeTypeForName("video/quicktime").comment());
+    const double asked = secondsFor([&] {
+        icons.icon(film);
+        icons.type(film);
+    });
+    EXPECT_LT(asked, secondsFor([] { QMimeDatabase().mimeTypeForFile("film.mov", QMimeDatabase::MatchExtension); }));
 }
 
 TEST(FilePanels, SeveralPackagesAreChosenLikeFiles) {
