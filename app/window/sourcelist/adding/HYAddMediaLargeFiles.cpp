@@ -11,25 +11,28 @@ namespace {
 
 constexpr qint64 harmlessBytes = 1'000'000'000;
 
-bool canBeCloned(const QUrl& file, const QStorageInfo& target) {
+bool canBeCloned(const QString& file, const QStorageInfo& target) {
     static const QByteArrayList cloningSystems{"btrfs", "xfs", "bcachefs"};
-    return cloningSystems.contains(target.fileSystemType()) && QStorageInfo(file.toLocalFile()) == target;
+    return cloningSystems.contains(target.fileSystemType()) && QStorageInfo(file) == target;
 }
 
 } // namespace
 
-bool HYAddMediaLargeFiles::isCopyProblematicForFiles(const QList<QUrl>& files, const QUrl& target) {
-    const auto volume =
-        lookAtFile(target.toLocalFile(), briefPatience, [path = target.toLocalFile()] { return QStorageInfo(path); });
-    if (!volume || !volume->isValid()) return false;
-    qint64 bytes = 0;
-    for (const QUrl& file : files) {
-        const auto toCopy = [file, volume] {
-            return canBeCloned(file, *volume) ? 0 : QFileInfo(file.toLocalFile()).size();
-        };
-        bytes += lookAtFile(file.toLocalFile(), briefPatience, toCopy).value_or(0);
-    }
-    return bytes > harmlessBytes;
+bool HYAddMediaLargeFiles::isCopyProblematicForFiles(const QList<QUrl>& files, const QUrl& target,
+                                                     const std::function<void(bool)>& late) {
+    QStringList paths;
+    for (const QUrl& file : files) paths += file.toLocalFile();
+    const auto look = [paths, path = target.toLocalFile()] {
+        const QStorageInfo volume(path);
+        if (!volume.isValid()) return false;
+        qint64 bytes = 0;
+        for (const QString& file : paths)
+            if (!canBeCloned(file, volume)) bytes += QFileInfo(file).size();
+        return bytes > harmlessBytes;
+    };
+    // One look for all of them: a disk that has to wake up would take its time for each.
+    const auto far = std::find_if(paths.cbegin(), paths.cend(), isFarFile);
+    return lookAtFile(far == paths.cend() ? target.toLocalFile() : *far, briefPatience, look, late).value_or(false);
 }
 
 QUrl HYAddMediaLargeFiles::destinationOfCopies(const Show& show) {

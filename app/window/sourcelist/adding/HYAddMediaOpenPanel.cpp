@@ -43,11 +43,13 @@ QWidget* HYAddMediaOpenPanel::makeAccessoryView() {
     modes->selectItemWithRepresentedObject(int(choice_->mode));
     auto* warning = new WarningRow;
     const auto updateLargeFileWarningVisibility = [choice = choice_, document = documentURL_, warning] {
-        const bool warns = choice->mode == HYFileReferenceModeCopiedIntoDocument &&
-                           HYAddMediaLargeFiles::isCopyProblematicForFiles(choice->files, document);
-        if (!warns) return warning->clear();
-        warning->setMessage(WarningRow::Kind::Warning, "These files are larger than 1 GB.",
-                            "Copying them into the document takes time and reduces free space on your volume.");
+        const auto show = [choice, files = choice->files, warning = QPointer(warning)](bool areLarge) {
+            if (!warning || files != choice->files) return;
+            if (!areLarge || choice->mode != HYFileReferenceModeCopiedIntoDocument) return warning->clear();
+            warning->setMessage(WarningRow::Kind::Warning, "These files are larger than 1 GB.",
+                                "Copying them into the document takes time and reduces free space on your volume.");
+        };
+        show(HYAddMediaLargeFiles::isCopyProblematicForFiles(choice->files, document, show));
     };
     QObject::connect(modes, &QComboBox::currentIndexChanged, warning, [=, choice = choice_] {
         choice->mode = HYFileReferenceMode(modes->selectedObject().toInt());

@@ -10,6 +10,8 @@
 #include "app/window/sourcelist/adding/HYAddMediaLargeFiles.h"
 #include "app/window/sourcelist/panel/HYSourceRepositoryFilterTableView.h"
 #include "app/window/sourcelist/panel/SourceDrops.h"
+#include "platform/testing/SilentVolume.h"
+#include "platform/threads/HostClock.h"
 #include "platform/ui/Button.h"
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/PopUpButton.h"
@@ -320,6 +322,28 @@ TEST_F(Drops, FromAnotherShowOnlyWhatIsNewIsCreated) {
         EXPECT_EQ(outline(), "Video(a b c) Audio(d)");
         EXPECT_EQ(lastStep(), "nothing");
     }
+}
+
+// As when all films of an evening are selected in a panel. The disk tells its size from memory, its files wait.
+TEST(LargeFiles, OfADiskThatHasToWakeUpAreAskedForAtOnce) {
+    const SilentVolume sleeping, disk({"--resolve-symlinks", "--multithreaded"});
+    if (!disk.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    ASSERT_TRUE(QFile::resize(sleeping.nearPath("here"), 20'000'000));
+    QList<QUrl> films;
+    for (int number = 0; number < 100; ++number) {
+        const QString name = QString::number(number);
+        ASSERT_TRUE(QFile::link(sleeping.path("here"), disk.nearPath(name)));
+        films += QUrl::fromLocalFile(disk.path(name));
+    }
+    sleeping.stop();
+    std::optional<bool> late;
+    const double asked = hostSeconds();
+    const auto hear = [&](bool areLarge) { late = areLarge; };
+    EXPECT_FALSE(HYAddMediaLargeFiles::isCopyProblematicForFiles(films, QUrl::fromLocalFile("/proc"), hear));
+    EXPECT_LT(hostSeconds() - asked, 2);
+    sleeping.goOn();
+    EXPECT_TRUE(spinUntil([&] { return late.has_value(); }));
+    EXPECT_TRUE(late.value_or(false));
 }
 
 TEST_F(Drops, LargeFilesAreNotCopiedUnasked) {
