@@ -22,7 +22,9 @@ bool isDiskGone(const Error& reason) {
 
 std::optional<QString> folderToGoOnIn(const RecordingFolders& folders, const Error& reason, double secondsRecorded) {
     const bool isDiskFull = reason.is(PosixErrorDomain, ENOSPC) || reason.is(PosixErrorDomain, EDQUOT);
-    const bool needsAnother = isDiskGone(reason) || isDiskFull;
+    // Where a disk is yet to be mounted there is no such folder, or one of the administrator's.
+    const bool needsAnother = reason.domain() == PosixErrorDomain && !reason.is(PosixErrorDomain, EEXIST) &&
+                              !reason.is(PosixErrorDomain, EFBIG);
     if (needsAnother && folders.present != folders.usual && (!isDiskFull || folders.hasUsualRoom)) return folders.usual;
     const bool isFileAlone = reason.is(WriterErrorDomain, MovieFileWriter::FileGone) ||
                              reason.is(PosixErrorDomain, EFBIG); // many sticks take no file of more than 4 GB

@@ -13,8 +13,8 @@ struct RecordingFolders {
     bool hasUsualRoom = false; // for some minutes
 };
 // In which of the two a recording goes on with a new file after a failure: where it was, when only the old file or the
-// codec has failed, and in the usual one when a disk has failed or is full. None when a new file would fail like the
-// old.
+// codec has failed, and in the usual one when a disk has failed, is full or is not mounted yet. None when a new file
+// would fail like the old.
 std::optional<QString> folderToGoOnIn(const RecordingFolders& folders, const Error& reason, double secondsRecorded);
 
 } // namespace vela

@@ -144,17 +144,34 @@ TEST_F(Recording, AStartThatWaitsRefusesAnotherAndIsEndedByAStop) {
 }
 
 TEST_F(Recording, WhatCannotBeginIsToldAndTheOthersGoOn) {
-    const Recorder good = addRecording(), lost = addRecording(), unfit = addRecording("Take.mp4");
-    lost->recordSettings()->recordLocation = folder.filePath("gone");
-    EXPECT_EQ(lost->liveState(), HYLiveState::Off);
+    const Recorder good = addRecording(), unfit = addRecording("Take.mp4");
     encode(unfit, {{"videoCodecType", fourCharCode("apcn")}});
     manager->startAll();
-    ASSERT_TRUE(records(good, 5) && eventually([&] { return starts.size() == 3; }));
-    EXPECT_THAT(issueOf(lost), HasSubstr("is not there"));
+    ASSERT_TRUE(records(good, 5) && eventually([&] { return starts.size() == 2; }));
     EXPECT_NE(issueOf(unfit), "");
     EXPECT_TRUE(unfit->troubles->callsForUser());
     EXPECT_FALSE(unfit->isActive() || unfit->videoProvider()->isActivated());
     EXPECT_EQ(files(), QStringList{"Take.mov"});
+}
+
+// As when a show starts by itself after the machine, and a share or a slow disk comes later.
+TEST_F(Recording, BeginsInTheDefaultFolderWhileItsOwnIsNotMounted) {
+    const QString share = folder.filePath("share");
+    const Recorder output = addRecording("Take.mov");
+    output->recordSettings()->recordLocation = share;
+    EXPECT_EQ(output->liveState(), HYLiveState::Off);
+    const auto folderOfNext = [&] {
+        output->start();
+        EXPECT_TRUE(records(output, 1));
+        return QFileInfo(output->lastFileRecordingURL().toLocalFile()).path();
+    };
+    EXPECT_EQ(folderOfNext(), HYMovieUtilities::defaultRecordLocation().toLocalFile());
+    EXPECT_THAT(issueOf(output), HasSubstr("is not there"));
+    EXPECT_TRUE(output->troubles->callsForUser());
+    output->stop();
+    ASSERT_TRUE(QDir().mkpath(share));
+    EXPECT_EQ(folderOfNext(), share);
+    EXPECT_THAT(starts, ElementsAre(0, 0));
 }
 
 // A show that was made on a desktop in another language has that one's name for the folder of films.
@@ -568,9 +585,10 @@ TEST(RecordingFolders, ARecordingGoesOnWhereItCan) {
         const char *stick, *stickWithoutRoomAtHome, *home; // where it goes on from there
     } cases[] = {{moved, 0, "/stick", "/stick", "/home"},      {disk(EFBIG), 0, "/stick", "/stick", "/home"},
                  {disk(EIO), 0, "/home", "/home", nullptr},    {disk(ETIMEDOUT), 9, "/home", "/home", nullptr},
-                 {disk(ENOSPC), 9, "/home", nullptr, nullptr}, {disk(ENOENT), 9, nullptr, nullptr, nullptr},
-                 {disk(EACCES), 0, nullptr, nullptr, nullptr}, {codec, 6, "/stick", "/stick", "/home"},
-                 {codec, 1, nullptr, nullptr, nullptr},        {other, 9, nullptr, nullptr, nullptr}};
+                 {disk(ENOSPC), 9, "/home", nullptr, nullptr}, {disk(ENOENT), 0, "/home", "/home", nullptr},
+                 {disk(EACCES), 0, "/home", "/home", nullptr}, {disk(EEXIST), 0, nullptr, nullptr, nullptr},
+                 {codec, 6, "/stick", "/stick", "/home"},      {codec, 1, nullptr, nullptr, nullptr},
+                 {other, 9, nullptr, nullptr, nullptr}};
     for (const auto& [reason, seconds, stick, full, home] : cases) {
         const auto after = [&](const char* present, bool hasRoom) {
             return folderToGoOnIn({present, "/home", hasRoom}, reason, seconds).value_or(QString());
