@@ -1,6 +1,7 @@
 #include "app/kinds/writers/uploader/HYFileUploaderServiceVimeo.h"
 
 #include "app/base/shell/events/SecretTrouble.h"
+#include "app/kinds/writers/files/FolderState.h"
 #include "libs/accounts/AccountChanges.h"
 #include "libs/accounts/NMAccountManager.h"
 #include "libs/accounts/web/Answers.h"
@@ -129,18 +130,24 @@ bool HYFileUploaderServiceVimeo::beginUpload(const Granted<QString>& granted) {
     const QString path = *granted;
     const auto account = vimeoAccount();
     if (!account || account->accessToken().isEmpty()) return false;
-    const auto size = qint64(fileSize(path));
-    const HttpRequest request{.url = WebServices::shared().url(NMWebServiceProvider::vimeo, "api", "/me/videos"),
-                              .method = "POST",
-                              .headers = {{"Authorization", "Bearer " + account->accessToken().toUtf8()},
-                                          {"Content-Type", "application/json"},
-                                          {"Accept", "application/vnd.vimeo.*+json;version=3.4"}},
-                              .body = writeJson(creationParameters(path, size)).valueOr({}),
-                              .sizeLimit = largestAnswer};
     viewLink = QString();
-    task_ = sendRequest(request, Queue::main(), duringThisUpload([this, path, size](const Result<HttpAnswer>& answer) {
-                            didCreate(answer, path, size);
-                        }));
+    const auto create = [this, path, token = account->accessToken().toUtf8()](const std::optional<qint64>& size) {
+        if (!size)
+            return cancelUploadWithError(uploadError(transferFailed, "The disk of the recording does not answer."));
+        const HttpRequest request{.url = WebServices::shared().url(NMWebServiceProvider::vimeo, "api", "/me/videos"),
+                                  .method = "POST",
+                                  .headers = {{"Authorization", "Bearer " + token},
+                                              {"Content-Type", "application/json"},
+                                              {"Accept", "application/vnd.vimeo.*+json;version=3.4"}},
+                                  .body = writeJson(creationParameters(path, *size)).valueOr({}),
+                                  .sizeLimit = largestAnswer};
+        task_ = sendRequest(request, Queue::main(),
+                            duringThisUpload([this, path, size = *size](const Result<HttpAnswer>& answer) {
+                                didCreate(answer, path, size);
+                            }));
+    };
+    const auto measure = [path] { return qint64(fileSize(path)); };
+    askDisk(path, Seconds(5), measure, duringThisUpload(create));
     return true;
 }
 

@@ -272,6 +272,15 @@ TEST_F(Uploader, SendsToTheVideoHostAndKeepsThePasswordOutOfTheShow) {
     EXPECT_TRUE(spinUntil([&] { return output->liveState() == HYLiveState::Off; }, 30000));
 }
 
+// In a turn of the main thread, as when a phone starts it, a look at a file ends the test.
+TEST_F(Uploader, TheMainThreadLeavesTheSizeForTheVideoHostToOthers) {
+    choose<Vimeo>(signIn(vimeo)->uuidString());
+    record();
+    Queue::main().async([this] { output->start(); });
+    EXPECT_TRUE(spinUntil([&] { return settings->uploadSucceeded() || hasIssue(); }, 30000));
+    EXPECT_TRUE(settings->uploadSucceeded());
+}
+
 TEST_F(Uploader, EveryBadAnswerOfTheVideoHostEndsInAnIssue) {
     choose<Vimeo>(signIn(vimeo)->uuidString());
     auto replies = LocalProvider::brokenReplies();
