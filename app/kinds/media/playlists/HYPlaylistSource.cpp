@@ -52,12 +52,13 @@ QStringList typesOfMediaFiles() {
     return types;
 }
 
-// By its name, as a player looks at it. The desktop knows more kinds than are offered here.
-bool isNamedLikeMedia(const QUrl& file) {
+// By its name, as a player looks at it, or else by what it holds, as some films have no extension. The desktop knows
+// more kinds than are offered here.
+bool isMedia(const QUrl& file) {
     static const QStringList types = typesOfMediaFiles();
     const QString kind = QMimeDatabase().mimeTypeForFile(file.path(), QMimeDatabase::MatchExtension).name();
     return types.contains(typeIdentifierForExtension(QFileInfo(file.path()).suffix())) || kind.startsWith(u"audio/") ||
-           kind.startsWith(u"video/");
+           kind.startsWith(u"video/") || types.contains(typeIdentifierOfFile(file.toLocalFile()));
 }
 
 // The tracks of a file that is no playlist: a single one without a record.
@@ -158,7 +159,7 @@ PlaylistItems HYPlaylistSource::itemsForTracks(const QUrl& url, const QVariantLi
     for (const QVariant& entry : tracks) {
         const QVariantMap track = entry.toMap();
         const QUrl named = track[HYPlaylistParserTrackURL].toUrl();
-        const bool isChosen = wereChosenHere && (named.isEmpty() || isNamedLikeMedia(named));
+        const bool isChosen = wereChosenHere && (named.isEmpty() || isMedia(named));
         const auto file = owner->fileRepository->addFileReferenceWithFileURL(
             named.isEmpty() ? url : named, isChosen ? referenceMode() : HYFileReferenceModeAbsolutePath);
         file->wasChosenHere = isChosen;
@@ -300,7 +301,7 @@ void HYPlaylistSource::referenceModeDidChange() {
     accessQueue_.async([items = playlist(), mode = referenceMode()] {
         for (const auto& item : items) {
             const auto file = item->fileReference();
-            const bool mayBeCopied = file && (file->wasChosenHere || isNamedLikeMedia(file->originalURL()));
+            const bool mayBeCopied = file && (file->wasChosenHere || isMedia(file->originalURL()));
             if (file && (mayBeCopied || mode == HYFileReferenceModeAbsolutePath)) file->referenceMode = mode;
         }
     });

@@ -221,20 +221,23 @@ TEST_F(Playlist, AListOnASlowDiskIsReadAlsoAfterUndoOrInAShowThatWasSavedBefore)
 
 TEST_F(Playlist, AListBringsOnlyMediaIntoTheShow) {
     source->referenceMode = HYFileReferenceModeCopiedIntoDocument;
-    add({write("list.m3u", film(16) + "\n" + write("id_rsa", "private") + "\n" + write("song.mp2", "") + '\n')});
-    ASSERT_EQ(titles(*source), "16,id_rsa,song");
+    const QString unnamed = folder.filePath("evening");
+    ASSERT_TRUE(QFile::copy(film(16), unnamed));
+    const QStringList named{unnamed, film(16), write("id_rsa", "private"), write("song.mp2", "")};
+    add({write("list.m3u", named.join('\n'))});
+    ASSERT_EQ(titles(*source), "evening,16,id_rsa,song");
     const auto modes = [&] {
         QList<int> found;
         for (const auto& item : source->playlist()) found.append(item->fileReference()->referenceMode());
         return found;
     };
     constexpr int copied = HYFileReferenceModeCopiedIntoDocument, outside = HYFileReferenceModeAbsolutePath;
-    EXPECT_EQ(modes(), QList({copied, outside, copied})) << "who sent the list may get the show";
+    EXPECT_EQ(modes(), QList({copied, copied, outside, copied})) << "who sent the list may get the show";
     source->referenceMode = HYFileReferenceModeAbsolutePath;
     ASSERT_TRUE(spinUntil([&] { return modes().last() == outside; }, 30000));
     source->referenceMode = HYFileReferenceModeCopiedIntoDocument;
     ASSERT_TRUE(spinUntil([&] { return modes().last() == copied; }, 30000));
-    EXPECT_EQ(modes(), QList({copied, outside, copied}));
+    EXPECT_EQ(modes(), QList({copied, copied, outside, copied}));
 }
 
 TEST_F(Playlist, AFolderGivesItsMediaAndIsNotCopied) {
