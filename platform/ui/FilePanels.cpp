@@ -207,6 +207,7 @@ private:
         else
             return *held;
     }
+    // The first change at once, as a hand has often made it here, and those after it when the folder has had a rest.
     static void readChangesSeldom(QFileInfoGatherer& reader) {
         auto* watcher = reader.findChild<QFileSystemWatcher*>();
         if (!watcher) return;
@@ -214,14 +215,16 @@ private:
         auto* rest = new QTimer(watcher);
         rest->setSingleShot(true);
         const auto changed = std::make_shared<QSet<QString>>();
-        connect(watcher, &QFileSystemWatcher::directoryChanged, rest, [rest, changed](const QString& folder) {
+        const auto read = [&reader, rest, changed] {
+            if (changed->isEmpty()) return;
+            for (const QString& folder : std::exchange(*changed, {})) reader.list(folder);
+            rest->start(std::chrono::seconds(2));
+        };
+        connect(watcher, &QFileSystemWatcher::directoryChanged, rest, [rest, changed, read](const QString& folder) {
             changed->insert(folder);
-            if (!rest->isActive()) rest->start(std::chrono::seconds(2));
+            if (!rest->isActive()) read();
         });
-        connect(rest, &QTimer::timeout, &reader, [&reader, changed] {
-            const auto folders = std::exchange(*changed, {});
-            for (const QString& folder : folders) reader.list(folder);
-        });
+        connect(rest, &QTimer::timeout, rest, read);
     }
     // What is written in the field, to the letter. The toolkit takes quotes for a list of names.
     QString typedPath() const {

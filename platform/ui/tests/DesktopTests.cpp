@@ -331,7 +331,12 @@ TEST(FilePanels, ReadAFolderThatNeverRestsNowAndThen) {
     QObject::connect(dialog->findChild<QFileSystemModel*>(), &QFileSystemModel::directoryLoaded, dialog,
                      [&](const QString& path) { readings += path == folder.path(); });
     int written = 0;
-    testing::spinUntil([&] { return write(QString::number(++written) + ".txt"), false; }, 1500);
+    const auto writeOne = [&] {
+        QTest::qSleep(5);
+        write(QString::number(++written) + ".txt");
+        return false;
+    };
+    testing::spinUntil(writeOne, 1500);
     EXPECT_LT(readings, 5) << "while " << written << " files came";
     write("second.mp4");
     EXPECT_TRUE(testing::spinUntil([&] { return shows(2); }));
