@@ -4,6 +4,7 @@
 #include "app/core/show/Show.h"
 
 #include <QStorageInfo>
+#include <algorithm>
 
 namespace vela {
 

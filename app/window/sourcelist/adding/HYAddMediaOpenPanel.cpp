@@ -9,6 +9,8 @@
 #include "platform/data/Bundle.h"
 #include "platform/ui/PopUpButton.h"
 
+#include <QPointer>
+
 namespace vela {
 
 namespace {
