@@ -1,6 +1,7 @@
 #include "platform/web/WebEngine.h"
 
 #include "platform/data/Bundle.h"
+#include "platform/data/ChildProcess.h"
 #include "platform/data/Folders.h"
 #include "platform/net/SocksProxy.h"
 #include "platform/threads/HostClock.h"
@@ -16,6 +17,7 @@
 #include <QLibraryInfo>
 #include <QLoggingCategory>
 #include <QNetworkProxy>
+#include <future>
 #include <unistd.h>
 #include <vector>
 
@@ -24,6 +26,7 @@ namespace vela {
 namespace {
 
 constexpr Seconds betweenLooks{1.5};
+constexpr const char* WithoutSandbox = "QTWEBENGINE_DISABLE_SANDBOX";
 
 std::mutex mutex;
 auto& openPorts = *new QSet<int>; // of this machine
@@ -62,10 +65,26 @@ void openPort(int port) {
     openPorts.insert(port);
 }
 
+// Each page is shut off from the rest of the machine by namespaces. Where the system refuses these, as on hardened
+// machines and in many containers, the engine would end the whole program as soon as it is opened.
+bool canIsolatePages() {
+    static const bool can = [] {
+        if (qEnvironmentVariableIsSet(WithoutSandbox)) return true; // then nobody asks for them
+        const auto status = std::make_shared<std::promise<int>>();
+        const auto ended = [status](int result) { status->set_value(result); };
+        return !startDetached("unshare", {"--user", "true"}, ended) || status->get_future().get() == 0;
+    }();
+    return can;
+}
+
 WebEngine* openModule() {
     const WithoutWarnings quiet;
     // The engine refuses to run as root with its sandbox. Everybody else keeps it.
-    if (geteuid() == 0) qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
+    if (geteuid() == 0) qputenv(WithoutSandbox, "1");
+    if (!canIsolatePages()) {
+        velaLog(LogGeneral, 1, QStringLiteral("Web pages can't be shown: %1").arg(WebEngine::obstacle()));
+        return nullptr;
+    }
     const int proxy = hasSystemProxy() ? 0 : proxyPort();
     if (!proxy && !hasSystemProxy()) return nullptr;
     QLibrary module(modulePath());
@@ -111,6 +130,13 @@ void openNowOrLater(const std::function<bool()>& isQuiet, Hands* hands) {
 
 bool WebEngine::isInstalled() {
     return QFileInfo::exists(modulePath());
+}
+
+QString WebEngine::obstacle() {
+    if (!isInstalled()) return QStringLiteral("Qt WebEngine is not installed");
+    return canIsolatePages() ? QStringLiteral("Qt WebEngine can't be opened")
+                             : QStringLiteral("This system does not let web pages be isolated. Allow user namespaces, "
+                                              "and start velaCast again.");
 }
 
 WebEngine* WebEngine::shared() {

@@ -11,6 +11,8 @@ public:
     static bool isInstalled();
     // The first call opens the module, which takes a moment. Null, with a line in the log, when that fails.
     static WebEngine* shared();
+    // Why that is null.
+    static QString obstacle();
     // Opens it in a moment for which `isQuiet` says so, on the main thread, when nobody has touched a key or the mouse
     // for some seconds: the windows stand still meanwhile. It starts processes, each of which copies the page tables of
     // ours, and no thread gets memory then: on air the first page would cost half a second.

@@ -5,9 +5,12 @@
 
 #include <QDir>
 #include <QImage>
+#include <QProcess>
+#include <QTemporaryDir>
 #include <QWidget>
 #include <csignal>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 namespace vela {
 namespace {
@@ -257,6 +260,34 @@ TEST_F(WebPages, SiteDataAreSharedUntilRemovedButNotWithPrivatePages) {
     ASSERT_EQ(nextOutcome(), "finished");
     EXPECT_EQ(run(stored), "|");
     EXPECT_TRUE(eventually([&] { return !QFile::exists(cache); }));
+}
+
+// The other half of the next test. Root has no sandbox, so it is somebody else.
+TEST(WebModule, DISABLED_IsWantedWhereNoPageCanBeIsolated) {
+    const uid_t user = geteuid();
+    ASSERT_EQ(seteuid(user ? user : 65534), 0);
+    const bool isOpen = WebEngine::shared();
+    ASSERT_EQ(seteuid(user), 0);
+    EXPECT_FALSE(isOpen);
+    EXPECT_TRUE(WebEngine::obstacle().contains("user namespaces"));
+}
+
+TEST(WebModule, StaysClosedWhereNoPageCanBeIsolated) {
+    const QTemporaryDir folder;
+    QFile refusal(folder.filePath("unshare"));
+    ASSERT_TRUE(refusal.open(QFile::WriteOnly) && refusal.write("#!/bin/sh\nexit 1\n") > 0);
+    refusal.close();
+    ASSERT_TRUE(refusal.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner));
+    auto environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("PATH", folder.path() + ':' + environment.value("PATH"));
+    environment.remove("QTWEBENGINE_DISABLE_SANDBOX");
+    QProcess program;
+    program.setProcessEnvironment(environment);
+    program.start(QCoreApplication::applicationFilePath(),
+                  {"--gtest_also_run_disabled_tests", "--gtest_filter=*DISABLED_IsWanted*"});
+    EXPECT_TRUE(program.waitForFinished(120'000));
+    EXPECT_TRUE(program.exitStatus() == QProcess::NormalExit && program.exitCode() == 0)
+        << program.readAllStandardOutput().constData();
 }
 
 } // namespace

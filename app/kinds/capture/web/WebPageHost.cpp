@@ -151,7 +151,7 @@ void WebPageHost::reloadWithWebPageUrl(const QString& text) {
     if (!source) return;
     const QString address = source->logins().takeFrom(text);
     const QUrl url = webAddressFromText(address);
-    if (url.isValid() && !WebEngine::shared()) failure = QStringLiteral("Qt WebEngine is not installed");
+    if (url.isValid() && !WebEngine::shared()) failure = WebEngine::obstacle();
     if (!url.isValid() || !page()) return;
     const auto allowed = Reach::grant(source->show(), {reachOf(address)}, url);
     if (!allowed) {
