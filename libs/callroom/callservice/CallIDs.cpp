@@ -26,9 +26,13 @@ Result<QByteArray> secretAt(const QString& path) {
     if (!file.exists()) {
         QDir().mkpath(QFileInfo(path).absolutePath());
         const QByteArray made = randomBytes(secretLength).toBase64(encoding);
-        if (!file.open(QIODevice::WriteOnly | QIODevice::NewOnly, QFile::ReadOwner | QFile::WriteOwner) ||
-            file.write(made) != made.size() || !file.flush())
+        if (!file.open(QIODevice::WriteOnly | QIODevice::NewOnly, QFile::ReadOwner | QFile::WriteOwner))
             return failure();
+        if (file.write(made) != made.size() || !file.flush()) {
+            const Error full = failure();
+            file.remove(); // else what there is of it would be taken for the secret, and refused for good
+            return full;
+        }
         file.close();
     }
     if (!file.open(QIODevice::ReadOnly)) return failure();

@@ -4,7 +4,9 @@
 #include "platform/threads/HostClock.h"
 
 #include <QTemporaryDir>
+#include <csignal>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 namespace vela::testing {
 namespace {
@@ -24,6 +26,19 @@ TEST(CallIDs, OutlastARestartAndCannotBeMadeUp) {
     for (const QString& other : QStringList{"", id.chopped(1), id + "A", id + "=", id.toLower(),
                                             CallIDs::withSecretAt(folder.filePath("other"))->create()})
         EXPECT_FALSE(again.knows(other)) << qPrintable(other);
+}
+
+TEST(CallIDs, AreMadeAsSoonAsThereIsRoomForTheirSecret) {
+    const QTemporaryDir folder;
+    rlimit before{};
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit none{0, before.rlim_max};
+    std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &none);
+    const bool isMade = bool(CallIDs::withSecretAt(folder.filePath("secret")));
+    setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_FALSE(isMade);
+    EXPECT_TRUE(CallIDs::withSecretAt(folder.filePath("secret")));
 }
 
 TEST(IceServers, ASharedSecretGivesLoginsThatExpire) {
