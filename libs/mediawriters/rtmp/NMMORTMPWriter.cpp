@@ -18,7 +18,7 @@ constexpr char aac = char(0xaf); // its rate and channels stand in the configura
 constexpr char configuration = 0, media = 1;
 
 constexpr int64_t usualSoundRate = 128000;
-constexpr Seconds closingTime{2};
+constexpr Seconds closingTime{5};           // on a slow line three seconds of the stream wait
 constexpr int64_t reserveBytes = 256 << 20; // of pictures that wait while a graphics card hangs
 
 int64_t requestedRate(const NMMOWriter& writer) {

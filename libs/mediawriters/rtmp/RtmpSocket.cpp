@@ -168,4 +168,9 @@ Result<qsizetype> RtmpSocket::write(QByteArrayView bytes) {
     return errno == EAGAIN || errno == EINTR ? Result<qsizetype>(qsizetype(0)) : lost();
 }
 
+void RtmpSocket::finishWriting() {
+    if (tls_) SSL_shutdown(tls_);
+    shutdown(socket_, SHUT_WR);
+}
+
 } // namespace vela

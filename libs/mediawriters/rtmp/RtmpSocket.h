@@ -27,6 +27,8 @@ public:
     Result<QByteArray> read();
     // How many bytes were taken; perhaps none.
     Result<qsizetype> write(QByteArrayView bytes);
+    // Says that nothing more will come. What the server sends can still be read.
+    void finishWriting();
     // Until something can be read or, when asked for, written, somebody wakes it, or the time has come.
     void wait(bool forWriting, Clock::time_point deadline);
 

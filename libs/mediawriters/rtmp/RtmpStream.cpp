@@ -79,6 +79,7 @@ Result<void> RtmpStream::transfer(RtmpSession& session) {
             sent = 0;
         }
         if (closeBy && (current.isEmpty() || Clock::now() >= *closeBy)) {
+            if (hasSaidGoodbye && current.isEmpty()) waitForServer(session, *closeBy);
             if (hasSaidGoodbye || !current.isEmpty()) return {};
             hasSaidGoodbye = true;
             current = session.goodbye();
@@ -94,6 +95,13 @@ Result<void> RtmpStream::transfer(RtmpSession& session) {
             return lost(QStringLiteral("The network does not carry the stream to %1"));
         socket_.wait(!current.isEmpty(), closeBy ? std::min(limit, *closeBy) : limit);
     }
+}
+
+// It hangs up when it has read all. Who closes the connection before loses what is still on its way as soon as the
+// server says anything, and with it the end of the stream.
+void RtmpStream::waitForServer(RtmpSession& session, Clock::time_point limit) {
+    socket_.finishWriting();
+    while (Clock::now() < limit && session.handleInput()) socket_.wait(false, limit);
 }
 
 // The next message to leave, and since when it waits; nothing when none does.

@@ -31,7 +31,8 @@ public:
     void send(uint8_t type, uint32_t time, const QByteArray& payload, bool mayBeDropped = false);
     // Takes back what may be dropped and has not begun to leave. Answers how many messages.
     int dropWaiting();
-    // Sends what waits, for at most so long, then says goodbye. `closed` is called in any case.
+    // Sends what waits, says goodbye, and lets the server take it all, for at most so long. `closed` is called in any
+    // case.
     void close(Seconds limit, Block closed);
     // As if the server had gone.
     void disconnect();
@@ -58,6 +59,7 @@ private:
     void run();
     Result<void> transfer(RtmpSession& session);
     QByteArray takeNext(Clock::time_point& since);
+    void waitForServer(RtmpSession& session, Clock::time_point limit);
     void measure();
 
     const RtmpAddress address_;

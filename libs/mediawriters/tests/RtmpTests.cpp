@@ -173,6 +173,24 @@ TEST(Rtmp, ALostServerEndsTheStream) {
     }
 }
 
+// Whoever hears of the end may end the broadcast, too, and that would cut off what is still on its way.
+TEST(Rtmp, AStreamHasEndedWhenItsServerHasAllOfIt) {
+    LoginServer server("me", "right");
+    Network network(server.port());
+    auto writer = writerFor(addressOf(network.port(), "me:right@"), nullptr);
+    ASSERT_TRUE(start(*writer));
+    network.bytesPerSecond = 0;
+    const int before = server.mediaMessages();
+    Feed().to(*writer, 30); // which the system takes at once
+    std::promise<void> promise;
+    writer->finishWithCompletionHandler([&](const Result<void>&) { promise.set_value(); });
+    const auto ended = promise.get_future();
+    EXPECT_EQ(ended.wait_for(std::chrono::milliseconds(500)), std::future_status::timeout);
+    network.bytesPerSecond = 1 << 30;
+    ended.wait();
+    EXPECT_TRUE(eventually([&] { return server.mediaMessages() > before + 30; }));
+}
+
 TEST(Rtmp, StoppedWhileItConnects) {
     std::atomic<bool> isCalled{false};
     Listening silence([&](int, const std::atomic<bool>& isEnding) {
