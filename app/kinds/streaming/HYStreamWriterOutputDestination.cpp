@@ -24,7 +24,7 @@ using Failure = HYOutputDestinationError;
 
 constexpr Seconds reconnectDelay(1);
 constexpr Seconds servicePatience(60); // for preparing a stream, and for ending it
-constexpr Seconds closingPatience(3);  // for the connection before: a server refuses a key that is still in use
+constexpr Seconds closingPatience(6);  // for what the server has still to get
 
 const bool added = addOutputKind<HYStreamWriterOutputDestination>(
     {.representedType = "HYStreamWriterOutputDestination",
@@ -149,9 +149,7 @@ void HYStreamWriterOutputDestination::beginRun(bool goesOn, const Done& begun) {
             if (!goesOn) followPublicURL();
             if (const QUrl url = chosenUrl(); !goesOn || url != before)
                 url_ = Reach::grant(context()->document(), service_->reaches(), url);
-            const auto connect = [this, begun](bool) { HYWriterOutputDestination::beginRun({}, begun); };
-            if (closingWriters_ == 0) return connect(true);
-            whenWritersAreClosed_ = std::bind(expect(closingPatience, connect), true);
+            HYWriterOutputDestination::beginRun({}, begun);
         });
     const auto step = presentStep();
     streamSettings()->startUpStreaming = true;
@@ -257,18 +255,16 @@ void HYStreamWriterOutputDestination::endRun(const Error& reason, bool goesOn, c
         service_->streaming = false;
         streamSettings()->automaticReconnectionCounter = 0;
     }
-    ++closingWriters_;
-    stopRun([weak = weakOf(this)](const Result<void>&) {
-        const auto self = weak.lock();
-        if (!self || --self->closingWriters_ > 0) return;
-        if (const Block waiting = std::exchange(self->whenWritersAreClosed_, {})) waiting();
+    // A platform that is told before would cut off the end, and a server refuses a key that is still in use.
+    const Answer closed = expect(closingPatience, [this, goesOn, ended, wasLive = bool(dispatcher)](bool) {
+        if (goesOn && !wasLive) return ended({}); // the service waits already
+        const Answer answer = expect(servicePatience, [this, goesOn, ended](bool) {
+            if (!goesOn) service_.reset();
+            ended({});
+        });
+        service_->endStreamWithPendingReconnect(goesOn, [answer](const Error&) { answer(true); });
     });
-    if (goesOn && !dispatcher) return ended({}); // the service waits already
-    const Answer answer = expect(servicePatience, [this, goesOn, ended](bool) {
-        if (!goesOn) service_.reset();
-        ended({});
-    });
-    service_->endStreamWithPendingReconnect(goesOn, [answer](const Error&) { answer(true); });
+    stopRun([self = refOf(this), closed](const Result<void>&) { closed(true); }); // also when the show has gone
 }
 
 void HYStreamWriterOutputDestination::lookAfterRun() {

@@ -54,8 +54,6 @@ private:
     Ref<HYStreamingService> service_;  // from the start to the end
     std::optional<Granted<QUrl>> url_; // of this stream: an undo may have changed the settings since
     Timer stepTimer_;
-    int closingWriters_ = 0;
-    Block whenWritersAreClosed_;
     Error lastFailure_; // of this series of reconnects
     Token debugToken_, broadcastURLToken_, accountsToken_;
     std::vector<Token> runTokens_; // of what others tell or ask

@@ -93,6 +93,7 @@ TEST_F(Streaming, ComesBackByItselfWhenTheServerDoes) {
     EXPECT_FALSE(output->troubles->callsForUser());
     show->undoManager()->redo();
     output->stop();
+    ASSERT_TRUE(reaches(HYLiveState::Preview));
 
     EXPECT_THAT(states, ElementsAre(1, 2, 3, 4, 2, 3, 4, 1));
     EXPECT_THAT(log(),
@@ -124,7 +125,7 @@ TEST_F(Streaming, TheRecordingBesideItKeepsEveryFrame) {
 
     show->cleanup();
     ASSERT_TRUE(HYOutputDispatcher::waitUntilAllWritersAreClosed(Seconds(30)));
-    EXPECT_FALSE(output->isActive());
+    EXPECT_TRUE(spinUntil([&] { return !output->isActive(); }, 60000));
     EXPECT_EQ(recorded->droppedFramesCount(), 0u);
     EXPECT_THAT(tracksOf(recorded->URL().toLocalFile()),
                 HasSubstr("320,180," + std::to_string(recorded->frameCounter())));
@@ -229,6 +230,22 @@ TEST_F(Streaming, APreparationThatFailsOrIsStoppedSendsNothing) {
     EXPECT_THAT(starts, ElementsAre(-3, -6));
     EXPECT_THAT(stops, ElementsAre(-6));
     EXPECT_THAT(platform->calls, ElementsAre("prepare", "end", "prepare", "end"));
+}
+
+TEST_F(Streaming, APlatformHearsOfTheEndWhenTheServerHasAllOfIt) {
+    RtmpServer server;
+    Network line(server.port());
+    const auto platform = selectPlatform();
+    aimAt(line.port());
+    output->start();
+    platform->prepared({});
+    ASSERT_TRUE(sendsPictures());
+    line.bytesPerSecond = 0;
+    output->stop();
+    EXPECT_FALSE(spinUntil([&] { return platform->calls.last() == "end"; }, 500));
+    line.bytesPerSecond = 1 << 30;
+    ASSERT_TRUE(reaches(HYLiveState::Preview));
+    EXPECT_THAT(platform->calls, ElementsAre("prepare", "end"));
 }
 
 TEST_F(Streaming, TheServiceThatBeganIsEndedAlsoWhileReconnecting) {

@@ -105,6 +105,7 @@ TEST_F(Platforms, ABroadcastEndsThoughItsAccountIsRemovedOnAir) {
     for (const auto& output : outputs) output->streamSettings()->updateStreamingServices(); // as its pane does
     EXPECT_TRUE(stops(outputs[0]));
     show->cleanup(); // which stops the others
+    EXPECT_TRUE(spinUntil([&] { return !outputs[1]->isActive(); }, 60000));
     settle();
     for (const Row& row : table())
         if (row.createdAndEnded) {
