@@ -441,6 +441,22 @@ TEST_F(Platforms, ABroadcastThatEndedWhileTheConnectionWasLostIsTold) {
     end(service);
 }
 
+// By somebody in the dashboard, or by YouTube after many hours.
+TEST_F(Platforms, ABroadcastThatEndsDuringItsStreamIsTold) {
+    const auto service = as<HYYouTubeStreamingService>(addOutputWithChoice(youtube));
+    ASSERT_TRUE(prepare(service));
+    service->streaming = true;
+    announceChangeOf(youtube); // as each hour
+    EXPECT_EQ(alerts, QStringList());
+    auto news = youTube.broadcast("news");
+    news.status = "complete";
+    youTube.setBroadcast(news);
+    announceChangeOf(youtube);
+    ASSERT_EQ(alerts.size(), 1);
+    EXPECT_THAT(alerts[0].toStdString(), HasSubstr("“News” has ended at YouTube"));
+    end(service);
+}
+
 // After a break: the key is known from the first half.
 TEST_F(Platforms, AStreamGoesToItsBroadcastAgainThoughYouTubeTellsNothing) {
     const auto service = as<HYYouTubeStreamingService>(addOutputWithChoice(youtube));

@@ -88,6 +88,8 @@ void HYYouTubeStreamingService::takeBroadcasts(const QList<QVariantMap>& items) 
     updateSelection();
     didLook({}, false, [this] { loadBroadcasts(false); });
     lookForMissingChoice();
+    const auto isStreamed = [this](const Broadcast& each) { return each->id == started_->id; };
+    if (streaming() && started_ && std::ranges::none_of(valid, isStreamed)) lookWhetherItIsOver();
     QStringList listed;
     for (const Broadcast& each : std::as_const(valid)) listed.append(each->description());
     logProgress("Loaded broadcast = [" + listed.join(", ") + ']');
@@ -156,17 +158,20 @@ void HYYouTubeStreamingService::prepare(bool isReconnect, Prepared done) {
 void HYYouTubeStreamingService::lookOnceReconnected() {
     Queue::main().after(firstPause * 4, [weak = weakOf(this), attempt = ++reconnects_] {
         const auto self = weak.lock();
-        if (!self || self->reconnects_ != attempt || !self->started_) return;
-        const auto tell = [self = self.get(), broadcast = self->started_](const YouTubeStreamRequests::Found& found) {
-            if (!self->started_ || self->started_->id != broadcast->id || !YouTubeStreamRequests::isOver(found)) return;
-            const QString over = QStringLiteral("“%1” has ended at YouTube").arg(broadcast->title);
-            self->log(over);
-            showAlertWith(over,
-                          "Nobody sees the stream there any more. Stop it, choose another broadcast in the settings "
-                          "of the output, and start again.");
-        };
-        self->requests_.findBroadcast(self->started_->id, tell);
+        if (self && self->reconnects_ == attempt && self->started_) self->lookWhetherItIsOver();
     });
+}
+
+// YouTube goes on taking the stream of a broadcast that has ended.
+void HYYouTubeStreamingService::lookWhetherItIsOver() {
+    const auto tell = [this, broadcast = started_](const YouTubeStreamRequests::Found& found) {
+        if (!started_ || started_->id != broadcast->id || !YouTubeStreamRequests::isOver(found)) return;
+        const QString over = QStringLiteral("“%1” has ended at YouTube").arg(broadcast->title);
+        log(over);
+        showAlertWith(over, "Nobody sees the stream there any more. Stop it, choose another broadcast in the settings "
+                            "of the output, and start again.");
+    };
+    requests_.findBroadcast(started_->id, tell);
 }
 
 void HYYouTubeStreamingService::useBroadcast(const YouTubeStreamRequests::Found& found, Prepared done) {

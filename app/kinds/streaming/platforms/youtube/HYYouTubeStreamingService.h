@@ -57,6 +57,7 @@ private:
     void askWhetherItIsOver(const Broadcast& broadcast);
     void endBroadcast(const Broadcast& broadcast);
     void lookOnceReconnected();
+    void lookWhetherItIsOver();
     void useBroadcast(const YouTubeStreamRequests::Found& found, Prepared done);
     void useBoundStream(Prepared done);
     void useNewStream(Prepared done);
