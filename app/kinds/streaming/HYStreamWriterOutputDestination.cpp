@@ -109,7 +109,6 @@ void HYStreamWriterOutputDestination::willLeaveShow() {
 }
 
 void HYStreamWriterOutputDestination::willCleanUp() {
-    stepTimer_.cancel();
     debugToken_.reset();
     HYWriterOutputDestination::willCleanUp();
 }

@@ -76,7 +76,8 @@ void PlatformStreamingService::cleanup() {
     isCleanedUp_ = true;
     accountToken_.reset();
     dispatch_async_to_main_if_needed([self = refOf(this)] {
-        if (self->isStarted_) self->endStreamWithPendingReconnect(false, [](const Error&) {});
+        // The output ends what was on air, behind the last pictures.
+        if (self->isStarted_ && !self->hasRun_) self->endStreamWithPendingReconnect(false, [](const Error&) {});
     });
     HYStreamingService::cleanup();
 }

@@ -25,7 +25,7 @@ public:
     };
 
     PlatformStreamingService(Ref<NMAccount> account, Kind kind);
-    void cleanup() override; // ends a broadcast that is still open
+    void cleanup() override; // ends a broadcast that was prepared, and not streamed to
 
     QString name() const final { return kind_.name; }
     QString sortKey() const final { return kind_.sortKey; }

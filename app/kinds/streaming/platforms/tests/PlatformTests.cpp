@@ -113,6 +113,23 @@ TEST_F(Platforms, ABroadcastEndsThoughItsAccountIsRemovedOnAir) {
         }
 }
 
+TEST_F(Platforms, AShowThatIsClosedOnAirCutsOffNoLastPictures) {
+    RtmpServer nginx;
+    ingestAt(nginx);
+    Network line(nginx.securePort());
+    faceBook.setIngestUrl(QStringLiteral("rtmps://localhost:%1/live").arg(line.port()));
+    show->activate();
+    const auto output = addOutputWithChoice(facebook);
+    output->start();
+    ASSERT_TRUE(sendsPictures(output));
+    const auto hasEnded = [&] { return faceBook.liveVideos().value(0).ends == 1; };
+    line.bytesPerSecond = 0;
+    show->cleanup();
+    EXPECT_FALSE(spinUntil(hasEnded, 500));
+    line.bytesPerSecond = 1 << 30;
+    EXPECT_TRUE(spinUntil(hasEnded, 60000));
+}
+
 TEST_F(Platforms, AnOutputIsReadyOnlyWhileItsPlatformHasAnAccount) {
     for (const Row& row : table()) {
         const auto output = addOutputWithChoice(row.provider);
