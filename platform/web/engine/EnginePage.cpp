@@ -27,7 +27,7 @@ static QString reasonOf(const QWebEngineLoadingInfo& info) {
     if (info.errorCode() == refusedByProxy)
         return QStringLiteral(
             "No server can be reached there. One on this computer needs its address, like localhost.");
-    if (info.errorCode() >= 500) return QStringLiteral("The server answered with error %1.").arg(info.errorCode());
+    if (info.errorCode() >= 400) return QStringLiteral("The server answered with error %1.").arg(info.errorCode());
     return QStringLiteral("It could not be loaded: %1 (%2).").arg(info.errorString()).arg(info.errorCode());
 }
 
@@ -155,12 +155,20 @@ qint64 EnginePage::rendererProcess() const {
     return page_->renderProcessPid();
 }
 
+// What a server answers to a request that it refuses is a page too, such as one to sign in. But one that was just there
+// is only away: somebody puts another in its place, or it was asked for too often.
+bool EnginePage::isPageInstead(int status) const {
+    const bool wantsLogin = status == 401 || status == 403;
+    return status >= 400 && status < 500 && (wantsLogin || !page_->url().matches(arrived_, QUrl::RemoveFragment));
+}
+
 void EnginePage::loadingChanged(const QWebEngineLoadingInfo& info) {
     using Info = QWebEngineLoadingInfo;
     if (info.status() == Info::LoadStartedStatus || info.status() == Info::LoadStoppedStatus) return;
-    // What a server answers to a request that it refuses is a page too, such as one to sign in.
-    const bool isRefusal = info.errorCode() >= 400 && info.errorCode() < 500;
-    if (info.status() == Info::LoadFailedStatus && !isRefusal) return fail(reasonOf(info));
+    if (info.status() == Info::LoadSucceededStatus)
+        arrived_ = page_->url();
+    else if (!isPageInstead(info.errorCode()))
+        return fail(reasonOf(info));
     // On a busy machine Qt may load a page without the scripts that it is to begin with.
     const bool needsScripts = !options_.startScript.isEmpty() || !options_.messageHandler.isEmpty();
     if (needsScripts && !page_->hasDocument && timeOut_.isActive()) {

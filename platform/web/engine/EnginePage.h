@@ -53,6 +53,7 @@ private:
     void keepTransparent(const QColor& behind);
     void connectPage();
     void loadingChanged(const QWebEngineLoadingInfo& info);
+    bool isPageInstead(int status) const;
     void fileDidCome();
     void loadPlace();
     void finish();
@@ -66,6 +67,7 @@ private:
     Engine& engine_;
     const Options options_;
     bool beganHere_ = false; // on this machine
+    QUrl arrived_;           // the last page that its server had
     ProfileRef profile_;
     std::unique_ptr<GuardedPage> page_;
     QPointer<QWebEngineView> view_;

@@ -183,6 +183,24 @@ TEST_F(WebPages, WhatABrokenServerShowsIsNoDocumentToMoveIn) {
     EXPECT_TRUE(page->url().toString().endsWith("/#/6"));
 }
 
+TEST_F(WebPages, APageThatWasJustThereFailsWhenItsServerHasItNoMore) {
+    std::atomic<int> status = 404; // with which some servers send all their pages
+    LocalServer results([&](const LocalServer::Request&, LocalServer::Client& client) {
+        client.answer(status, "<h1>Results", {"Content-Type: text/html"});
+    });
+    open();
+    EXPECT_EQ(load(results.url("/")), "finished");
+    for (const int next : {200, 403}) {
+        status = next;
+        EXPECT_EQ(load(results.url("/")), "finished") << next;
+    }
+    for (const int next : {404, 429}) {
+        status = next;
+        EXPECT_EQ(load(results.url("/")), "failed") << next;
+        EXPECT_TRUE(reason.contains(QString::number(next))) << qPrintable(reason);
+    }
+}
+
 TEST_F(WebPages, AFileInPlaceOfAPageIsToldAtOnceAndOneBehindALinkLeavesThePage) {
     open();
     EXPECT_EQ(load("/file"), "failed");
