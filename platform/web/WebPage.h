@@ -71,6 +71,7 @@ public:
     // that.
     std::function<bool(const Granted<QUrl>&, bool isRedirect)> onNavigation;
     std::function<void()> onHistoryChange; // `url`, `canGoBack` or `canGoForward`
+    std::function<void()> onDocument;      // another has come, perhaps a broken server's, and is not painted yet
     std::function<void()> onFinish;
     // The page could not be loaded, or its renderer ended or hung; `load` begins anew. The reason names no address.
     std::function<void(const QString& reason)> onFailure;

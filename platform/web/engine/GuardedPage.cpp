@@ -69,6 +69,7 @@ void GuardedPage::addScript(const QString& source, quint32 world) {
 
 void GuardedPage::documentDidArrive() {
     hasDocument = true;
+    if (owner_.onDocument) owner_.onDocument();
     if (!std::exchange(hasLostRenderer_, false)) return;
     // Qt tells the next renderer of a transparent background only when that changes.
     const QColor background = backgroundColor();

@@ -61,6 +61,38 @@ TEST_F(WebSource, TakesClicksAndOutlivesItsRenderer) {
     EXPECT_TRUE(shows({0, 0}, red));
 }
 
+TEST_F(WebSource, IsNotSeenWhileItLoadsAnewNorWhatABrokenServerShows) {
+    std::atomic<int> status = 200;
+    testing::LocalServer results(
+        [&](const testing::LocalServer::Request& request, testing::LocalServer::Client& client) {
+            if (request.target == "/logo") std::this_thread::sleep_for(std::chrono::milliseconds(700));
+            const QByteArray color = status == 200 ? "red" : "#0f0";
+            client.answer(status,
+                          "<!doctype html><body style='margin:0; background:white'><img src='/logo'>"
+                          "<div style='position:absolute; left:200px; top:0; width:100px; height:100px; background:" +
+                              color + "'></div>",
+                          {"Content-Type: text/html"});
+        });
+    const auto isRight = [&] {
+        const QImage now = picture();
+        return now.valid(399, 199) && now.pixel(250, 50) == red && now.pixel(399, 199) == 0;
+    };
+    const auto staysRight = [&] { return !testing::spinUntil([&] { return !isRight(); }, 2000); };
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    source->isWebsiteBackgroundTransparent = true;
+    source->websiteURL = results.url("/");
+    ASSERT_TRUE(eventually([&] { return source->pageHost()->address() == results.url("/") && isRight(); }));
+
+    source->pageHost()->refreshWebsite();
+    EXPECT_TRUE(staysRight());
+    status = 503;
+    source->pageHost()->refreshWebsite();
+    EXPECT_TRUE(staysRight());
+    EXPECT_TRUE(eventually([&] { return !source->pageHost()->failure().isEmpty(); }));
+    source->pageHost()->reloadURL();
+    EXPECT_TRUE(staysRight()) << "what the broken server has shown is still there";
+}
+
 TEST_F(WebSource, FetchesAFileOnceAMinute) {
     testing::LocalServer files([](const auto&, testing::LocalServer::Client& client) {
         client.answer(200, "%PDF-1.4", {"Content-Type: application/pdf"});

@@ -20,7 +20,7 @@ namespace vela {
 namespace {
 
 constexpr Seconds snapshotInterval{1.0 / 60}, retryInterval{2}, slowRetryInterval{60};
-constexpr int settlingMilliseconds = 300, clickMilliseconds = 5000;
+constexpr int settlingMilliseconds = 300, longestLoadMilliseconds = 3000, clickMilliseconds = 5000;
 const QString SignedIn = QStringLiteral("WebPageHostSignedIn");
 
 void drawPointer(QImage& picture, const QPointF& tip, const PointerShape& shape) {
@@ -52,6 +52,7 @@ void WebPageHost::setup() {
         }));
     };
     observers_.push_back(failure.observe(this, [this](const QString& reason) {
+        if (!reason.isEmpty()) settling_ = QDeadlineTimer(QDeadlineTimer::Forever);
         const auto source = source_.lock();
         if (!source) return;
         Trouble trouble{.text = reason, .weight = Trouble::Weight::Error};
@@ -106,6 +107,7 @@ void WebPageHost::connectPage() {
         return true;
     };
     page_->onHistoryChange = [this] { updateHistory(); };
+    page_->onDocument = [this] { documentDidArrive(); };
     page_->onFinish = [this] { didFinishNavigation(); };
     page_->onLogin = [this](const QUrl& url) { return loginFor(url); };
     page_->onFailure = [this](const QString& reason) { didFail(reason); };
@@ -239,18 +241,32 @@ void WebPageHost::refreshWebsite() {
         page_->reload();
 }
 
+// Whether it is a page or what a broken server shows is told only when all of it has come.
+void WebPageHost::documentDidArrive() {
+    const bool isFirstSinceFailure = settling_.isForever() && failure().isEmpty();
+    if (settling_.hasExpired() || isFirstSinceFailure) settling_.setRemainingTime(longestLoadMilliseconds);
+    clearBackground();
+}
+
+void WebPageHost::clearBackground() {
+    const auto source = source_.lock();
+    if (!source || !source->isWebsiteBackgroundTransparent()) return;
+    page_->evaluate(R"((function clear() {
+        if (!document.body) return requestAnimationFrame(clear);
+        document.body.style = document.body.style.cssText + ";background: transparent !important;";
+    })();)");
+}
+
 void WebPageHost::didFinishNavigation() {
     if (!loginServer().isEmpty()) return; // it is what the server shows those who don't sign in
     isLoading_ = awaitsRetry_ = false;
-    if (!failure().isEmpty()) settling_.setRemainingTime(settlingMilliseconds);
+    if (!settling_.hasExpired()) settling_.setRemainingTime(settlingMilliseconds); // it is not painted at once
     failure = QString();
     updateTimers();
     updateHistory();
     const auto source = source_.lock();
     if (source) (void)source->logins().find(underWay_); // one that another page was asked for is saved with this, too
-    if (source && source->isWebsiteBackgroundTransparent())
-        page_->evaluate(
-            R"(document.body.style = document.body.style.cssText + ";background: transparent !important;";)");
+    clearBackground();
 }
 
 void WebPageHost::didFail(const QString& reason) {
@@ -310,7 +326,8 @@ void WebPageHost::takeSnapshot() {
                       hasPointer ? pointer_ : std::nullopt, pointerShape_.serial()};
     if (motif.area.width() <= 1 || motif.area.height() <= 1) return;
     // The end of a renderer is told later than it leaves the page empty.
-    const bool isThere = failure().isEmpty() && page_->rendererProcess() > 0 && settling_.hasExpired();
+    const bool isFit = picture_ ? settling_.hasExpired() : !settling_.isForever();
+    const bool isThere = isFit && page_->rendererProcess() > 0;
     if (isThere && (!picture_ || motif != motif_)) {
         picture_ = photograph(motif);
         motif_ = motif;

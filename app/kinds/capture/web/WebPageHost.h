@@ -18,8 +18,9 @@ class HYWebBrowserSource;
 struct PageClick;
 
 // Holds the page of a web source, off screen unless the browser window has its view, and makes frames of it while the
-// source is active. A page that fails is tried again every two seconds meanwhile, a file in its place once a minute,
-// and its last picture stays. Main thread, but for `reloadURL`.
+// source is active. The last picture stays while the page loads anew, for three seconds at most, and while it has
+// failed. Then it is tried again every two seconds, a file in its place once a minute. Main thread, but for
+// `reloadURL`.
 class WebPageHost : public Object {
 public:
     explicit WebPageHost(const Ref<HYWebBrowserSource>& source);
@@ -73,6 +74,8 @@ private:
     std::optional<WebPage::Login> loginFor(const QUrl& url);
     void askForLogin();
     bool answer(const QString& question);
+    void documentDidArrive();
+    void clearBackground();
     void didFinishNavigation();
     void didFail(const QString& reason);
     void updateHistory();
@@ -93,7 +96,7 @@ private:
     bool isLoading_ = false, awaitsRetry_ = false;
     Timer snapshotTimer_, retryTimer_;
     Seconds timeToRetry_{0};
-    QDeadlineTimer settling_{0}; // a page that is back after a failure is not painted at once, nor transparent
+    QDeadlineTimer settling_{0}; // until then the page is not fit to be seen; forever after a failure
     std::optional<QPointF> pointer_;
     PointerShape pointerShape_;
     QDeadlineTimer pointerMoves_{0}; // the page answers a move with another shape a little later
