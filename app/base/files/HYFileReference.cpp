@@ -63,6 +63,15 @@ Ref<HYFileReference> HYFileReference::withDictionaryRepresentation(const Ref<HYF
     return make<HYFileReference>(repository, dictionary);
 }
 
+// A show keeps each file that it has ever had, in case an undo or the clipboard brings it back, and a script may show
+// another one every few seconds.
+static QList<Ref<HYFileReference>> filesInUse(const WeakList<HYFileReference>& all) {
+    auto files = all.all();
+    constexpr long holdersOfUnused = 2; // the show's repository and this list
+    files.removeIf([](const auto& file) { return file->isOfShow() && file.use_count() <= holdersOfUnused; });
+    return files;
+}
+
 void HYFileReference::setup() {
     appliedMode_ = referenceMode();
     if (originalRepresentation_.isEmpty()) {
@@ -73,14 +82,14 @@ void HYFileReference::setup() {
     }
     static auto& all = *new WeakList<HYFileReference>;
     const auto look = [] {
-        for (const auto& file : all.all()) file->lookAgain();
+        for (const auto& file : filesInUse(all)) file->lookAgain();
     };
     static const Timer looks(Queue(QStringLiteral("files"), Queue::Serial, Queue::Quality::Utility), Seconds(3), look,
                              Seconds(-1), Seconds(1));
     // A film may wait for its cut for longer than its disk stays awake.
     const auto wake = [] {
         QStringList paths;
-        for (const auto& file : all.all())
+        for (const auto& file : filesInUse(all))
             if (file->canBeOpened()) paths.append(file->fileURL().toLocalFile());
         keepDisksAwake(paths);
     };

@@ -23,8 +23,8 @@ enum HYFileStatus {
 
 // One media file of a show: where it came from, where it can be opened now, and whether the show has a copy of its own.
 // Nobody keeps a path: users keep the reference and ask for `fileURL` whenever they open the file. Disks come and go at
-// any time, so the program looks for all files every few seconds; who observes the status hears of it. Made by the
-// show's HYFileRepository. Changed on the main thread or while the show is read; read from any thread.
+// any time, so the program looks for all that are in use every few seconds; who observes the status hears of it. Made
+// by the show's HYFileRepository. Changed on the main thread or while the show is read; read from any thread.
 class HYFileReference : public Object {
 public:
     // A new reference, which takes its copy if the mode asks for one; a folder always stays where it is. Copies are

@@ -187,6 +187,14 @@ TEST_F(MediaStore, FilesMoveWithAShowThatIsOpen) {
     EXPECT_EQ(open(list, url("far/Show.hyshow"))->fileURL(), url("day/Media/a.mov"));
 }
 
+TEST_F(MediaStore, WhatAShowUsesNoMoreIsNotLookedAtAgain) {
+    const QString former = store->addFileReferenceWithFileURL(write("a.png"), Absolute)->identifier();
+    const auto used = store->addFileReferenceWithFileURL(write("b.png"), Absolute);
+    for (const char* name : {"a.png", "b.png"}) ASSERT_TRUE(removeItem(folder.filePath(name)));
+    ASSERT_TRUE(spinUntil([&] { return used->fileStatus() == HYFileStatusMissing; }, 20000));
+    EXPECT_EQ(store->fileReferenceForIdentifier(former)->fileStatus(), HYFileStatusFound);
+}
+
 TEST_F(MediaStore, ModesAndRelocationTakeTheRightFile) {
     const auto file = store->addFileReferenceWithFileURL(write("a.mov"), Absolute);
     ASSERT_TRUE(file->setValueForKey("referenceMode", 1));
