@@ -155,11 +155,11 @@ qint64 EnginePage::rendererProcess() const {
     return page_->renderProcessPid();
 }
 
-// What a server answers to a request that it refuses is a page too, such as one to sign in. But one that was just there
-// is only away: somebody puts another in its place, or it was asked for too often.
+// What a server answers to a request that it refuses is a page too, such as a form with what is wrong in it. But one
+// that was just there is only away: somebody puts another in its place, or it was asked for too often.
 bool EnginePage::isPageInstead(int status) const {
-    const bool wantsLogin = status == 401 || status == 403;
-    return status >= 400 && status < 500 && (wantsLogin || !page_->url().matches(arrived_, QUrl::RemoveFragment));
+    const bool isAway = status == 404 || status == 429;
+    return status >= 400 && status < 500 && !(isAway && page_->url().matches(arrived_, QUrl::RemoveFragment));
 }
 
 void EnginePage::loadingChanged(const QWebEngineLoadingInfo& info) {

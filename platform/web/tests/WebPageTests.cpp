@@ -190,7 +190,7 @@ TEST_F(WebPages, APageThatWasJustThereFailsWhenItsServerHasItNoMore) {
     });
     open();
     EXPECT_EQ(load(results.url("/")), "finished");
-    for (const int next : {200, 403}) {
+    for (const int next : {200, 403, 422}) {
         status = next;
         EXPECT_EQ(load(results.url("/")), "finished") << next;
     }
