@@ -252,8 +252,8 @@ void WebPageHost::clearBackground() {
     const auto source = source_.lock();
     if (!source || !source->isWebsiteBackgroundTransparent()) return;
     page_->evaluate(R"((function clear() {
-        if (!document.body) return requestAnimationFrame(clear);
-        document.body.style = document.body.style.cssText + ";background: transparent !important;";
+        if (document.body) document.body.style = document.body.style.cssText + ";background: transparent !important;";
+        else if (document.readyState == "loading") requestAnimationFrame(clear);
     })();)");
 }
 
