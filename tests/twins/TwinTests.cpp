@@ -195,11 +195,12 @@ TEST_F(Twins, WhatIsDoneToOneShowChangesNothingInTheOther) {
             sources.append(source->pasteboardPropertyList());
         DocumentSources(*tonight).addSourcesFromPropertyList(sources);
         endTurn();
-        for (const auto& source : lastWeek->sourceRepository->sources())
-            if (!source->hideFromSourceRepository())
-                EXPECT_EQ(dropped(source) == tonight->sourceRepository->sourceForIdentifier(source->identifier()),
-                          source->isApplicationProvided())
-                    << qPrintable(source->name());
+        for (const auto& source : lastWeek->sourceRepository->sources()) {
+            if (source->hideFromSourceRepository()) continue;
+            EXPECT_EQ(dropped(source) == tonight->sourceRepository->sourceForIdentifier(source->identifier()),
+                      source->isApplicationProvided())
+                << qPrintable(source->name());
+        }
         endTurn();
         undoAll(*tonight);
     });

@@ -216,9 +216,10 @@ TEST_F(Api, MakesEverythingInItsCataloguesAndShowsNoSecrets) {
             const Reply made = ask("POST", D + '/' + names[1], QString(R"({"%1": "%2"})").arg(names[2], id));
             ASSERT_EQ(made.status, 201) << made.body.data();
             EXPECT_EQ(made["data/attributes/" + names[2]], id);
-            if (names[1] == "output-destinations")
+            if (names[1] == "output-destinations") {
                 EXPECT_EQ(get("/images/" + made["data/attributes/icon"].toString() + ".svg").status, 200)
                     << qPrintable(id);
+            }
             const Reply ports = names[1] == "layers" ? get(variantOf(made.self())) : made;
             EXPECT_THAT(ports.attribute("input-values"), Not(HasSubstr("_TypePassword")));
             EXPECT_EQ(ask("DELETE", made.self()).status, 204);

@@ -230,7 +230,9 @@ TEST(Canvas, WhatLiesAboveVideoChangesNothingAroundIt) {
                 const auto asSent = [](const PixelBufferRef& picture) { // to cards and NDI
                     return PixelBuffer::bgra(convertedPixels(picture, PixelFormat::UYVY));
                 };
-                if (format != PixelFormat::UYVY) EXPECT_EQ(difference(asSent(shown), asSent(drawn)), 0) << name;
+                if (format != PixelFormat::UYVY) {
+                    EXPECT_EQ(difference(asSent(shown), asSent(drawn)), 0) << name;
+                }
                 EXPECT_EQ(difference(PixelBuffer::bgra(shown), drawn), 0) << name;
             }
         }

@@ -108,11 +108,12 @@ private:
     // The library follows a camera that sends it to another server, and gives that one the login. It asks here before
     // it says a word there.
     bool mustEnd() {
-        if (stream_.rtspAddress && asked_ && asked_->url && sentTo_.isEmpty())
+        if (stream_.rtspAddress && asked_ && asked_->url && sentTo_.isEmpty()) {
             if (const Server server = serverIn(asked_->url); areSame(server, granted_))
                 granted_ = server; // so that its name is looked up once
             else
                 sentTo_ = server.first + ':' + QByteArray::number(server.second);
+        }
         return !sentTo_.isEmpty() || isOver();
     }
 

@@ -327,9 +327,12 @@ TEST(AssetReader, CodedSoundHasNoSilenceAroundIt) {
         const auto sound = soundOf(asset);
         ASSERT_GT(sound.size(), 47000u) << name;
         EXPECT_GT(*std::max_element(sound.begin(), sound.begin() + 100), 0.3) << name;
-        if (!asset->path().endsWith("mkv")) // which tells nothing of the end
+        if (!asset->path().endsWith("mkv")) { // which tells nothing of the end
             EXPECT_GT(*std::max_element(sound.end() - 100, sound.end()), 0.3) << name;
-        if (asset->firstTrack(MediaType::Video)) EXPECT_EQ(readAll(asset, MediaType::Video).size(), 25u) << name;
+        }
+        if (asset->firstTrack(MediaType::Video)) {
+            EXPECT_EQ(readAll(asset, MediaType::Video).size(), 25u) << name;
+        }
     }
 }
 

@@ -111,7 +111,9 @@ TEST(FrameSchedule, ClocksThatBeganSoonAfterEachOtherAreTwo) {
             schedule.add(numbered(i, 7000 + time), schedule.drawTicket(), true, now - 0.005);
             if (i < 200) schedule.frameForTime(time + apart, now);
             const int number = numberOf(schedule.frameForTime(time, now));
-            if (i > 70) EXPECT_EQ(number, shown + 1) << apart << ' ' << i;
+            if (i > 70) {
+                EXPECT_EQ(number, shown + 1) << apart << ' ' << i;
+            }
             shown = number;
         }
     }

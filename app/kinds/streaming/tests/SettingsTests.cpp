@@ -279,7 +279,9 @@ TEST_F(StreamSettings, AStreamFromAStrangerIsHeldBackAlsoOnAServerThatTheUserKno
         for (int i = 0; i < 2; ++i) {
             const auto held = output->heldBack();
             EXPECT_EQ(held.has_value(), !isOwn) << server << ' ' << key;
-            if (held) EXPECT_TRUE(held->target.startsWith(host)) << qPrintable(held->target);
+            if (held) {
+                EXPECT_TRUE(held->target.startsWith(host)) << qPrintable(held->target);
+            }
             (void)outputs->dictionaryRepresentations(); // which allows nothing
         }
     }

@@ -459,7 +459,9 @@ TEST_F(LayerColumn, LayersAreFoundByTheWordsOfOtherPrograms) {
     for (const auto& [word, name] : cases) {
         picker->searchField()->setText(word);
         EXPECT_EQ(picker->shownItems().value(picker->selectedRow()).title, name) << word;
-        if (name.isEmpty()) EXPECT_NE(picker->advice(word), "") << word;
+        if (name.isEmpty()) {
+            EXPECT_NE(picker->advice(word), "") << word;
+        }
     }
 }
 
