@@ -40,8 +40,12 @@ void addCallFigures(Form& form) {
     QList<FigureLabel*> labels;
     for (const char* caption : {"Received", "Sent", "Picture", "Frame Rate", "Round Trip", "Lost Packets"})
         labels.append(grid->add(caption));
-    form.wide(grid).shownIf("call.isConnected").follow("call.statistics", [labels](const QVariant& value) {
+    form.wide(grid).follow("call.statistics", [labels](const QVariant& value) {
         const auto now = value.value<CallStatistics>();
+        if (now == CallStatistics()) {
+            for (FigureLabel* label : labels) label->setText(QStringLiteral("–"));
+            return;
+        }
         const HYMovieUtilities& formats = HYMovieUtilities::sharedUtilities();
         const QStringList texts{formats.displayValueForBitrate(now.receivedBitRate),
                                 formats.displayValueForBitrate(now.sentBitRate),

@@ -11,7 +11,7 @@ void addLinkRows(Form& form);
 void copyLink(const Object& idHolder);
 void renewLink(Object& idHolder);
 void addCallStatus(Form& form);
-// Seen while a partner is connected.
+// Of a partner who is connected. They keep their room without one: who comes or goes by himself moves no control.
 void addCallFigures(Form& form);
 
 } // namespace vela

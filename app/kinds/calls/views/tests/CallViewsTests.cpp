@@ -27,6 +27,23 @@ TEST_F(CallShow, ThePaneCopiesAndRenewsTheLink) {
     EXPECT_TRUE(eventually([&] { return !source->call->link().isEmpty() && source->call->link() != first; }));
 }
 
+// Somebody may just be about to press a button in that card, or in one below it.
+TEST_F(CallShow, APartnerWhoComesMovesNoControl) {
+    const auto source = addGuest();
+    const auto pane = viewFor(source);
+    QWidget* view = pane->view();
+    view->resize(248, 900);
+    view->show();
+    endTurn();
+    const auto* last = view->findChild<QAbstractButton*>("reconnect:");
+    const auto place = [&] { return last->mapTo(view, QPoint()); };
+    const QPoint before = place();
+    const int height = view->sizeHint().height();
+    source->call->isConnected = true;
+    EXPECT_FALSE(spinUntil([&] { return place() != before || view->sizeHint().height() != height; }, 200));
+    source->call->isConnected = false;
+}
+
 TEST_F(CallShow, TheEditorChangesTheSkin) {
     const auto windows = show->attachment<CallWindows>();
     const auto skin = show->attachment<CallPageSkin>();
