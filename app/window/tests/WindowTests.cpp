@@ -315,6 +315,16 @@ TEST_F(ShowWindow, AsksAlsoAboutWhatComesWhileItAsks) {
     Alert::setAnswerer(before);
 }
 
+TEST_F(ShowWindow, NewsMoveNoOtherButtonOfItsToolbar) {
+    show = blank();
+    endTurn();
+    const auto* settings = find("showShowSettings:");
+    const auto place = [&] { return settings->mapTo(window().window(), QPoint()); };
+    const QPoint before = place();
+    window().toolbar->showNewsButton(3);
+    EXPECT_FALSE(spinUntil([&] { return place() != before; }, 200));
+}
+
 TEST_F(ShowWindow, HasOnePopoverAtItsToolbar) {
     show = blank();
     const auto popovers = window().popovers;

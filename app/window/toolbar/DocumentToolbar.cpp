@@ -77,9 +77,10 @@ QWidget* DocumentToolbar::loadView() {
     row->addWidget(makeShowButton());
     addChild(showStatusViewController);
     row->addWidget(showStatusViewController->view());
-    row->addWidget(side({new ToolbarButton("PlayoutIcon", "Devices", "showRemoteDeviceSetup:"),
+    // The news come by themselves, and move no other button from here.
+    row->addWidget(side({newsItem_, new ToolbarButton("PlayoutIcon", "Devices", "showRemoteDeviceSetup:"),
                          new ToolbarButton("PreferencesRemoteIcon", "Remote Control", "showRemoteButtonClicked:"),
-                         new ToolbarButton("Gear", "Show Settings", "showShowSettings:"), newsItem_},
+                         new ToolbarButton("Gear", "Show Settings", "showShowSettings:")},
                         Qt::AlignRight),
                    1);
     newsItem_->hide();
