@@ -375,11 +375,21 @@ bool HYDocument::clearDocumentChangesIfAllowed() {
 }
 
 void HYDocument::askWhetherToGoOffAir(Answer then) {
-    const QStringList outputs = namesOfLiveOutputs();
-    Alert alert("The show is live.",
-                (outputs.isEmpty() ? QString() : "Live now: " + outputs.join(", ") + ".\n\n") +
-                    "Closing the document ends it for everybody who watches.",
-                {"Continue Show", "Close Document"});
+    const auto runs = [this](auto type) {
+        return std::ranges::any_of(outputDestinationManager->outputDestinationsOfType(type),
+                                   &HYOutputDestination::isActive);
+    };
+    Alert alert("The show is live.", "Closing the document ends it.", {"Continue Show", "Close Document"});
+    if (runs(HYShowStateProvider::Recording) || runs(HYShowStateProvider::Stream)) {
+        alert.messageText = "velaCast is currently recording or streaming.";
+        alert.informativeText = "You are about to close the document while velaCast is recording or streaming a show. "
+                                "This may render the currently running recording unusable.";
+    } else if (showController->showState() == HYLiveState::Off) { // perhaps there are only headphones
+        alert.messageText = "Outputs are still running.";
+        alert.informativeText = "Closing the document stops them.";
+    }
+    if (const QStringList outputs = namesOfLiveOutputs(); !outputs.isEmpty())
+        alert.informativeText.prepend("Live now: " + outputs.join(", ") + ".\n\n");
     alert.style = Alert::Critical;
     alert.defaultButton = alert.cancelButton = 0; // who came here by mistake presses Escape
     const auto answered = [then = std::move(then)](int answer) { then(answer == Alert::SecondButton); };

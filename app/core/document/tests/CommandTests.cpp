@@ -50,6 +50,10 @@ struct ReelOutput : HYWriterOutputDestination {
     int restored = 0;
 };
 
+struct HeadphonesOutput : ReelOutput {
+    using ReelOutput::ReelOutput;
+};
+
 namespace {
 
 using testing::spinUntil;
@@ -58,7 +62,12 @@ const bool added = addOutputKind<ReelOutput>({.representedType = "ReelOutput",
                                               .typeIdentifier = "test.reel",
                                               .outputType = HYShowStateProvider::Recording,
                                               .typeDescription = "Reel",
-                                              .settingsKey = "reelSettings"});
+                                              .settingsKey = "reelSettings"}) &&
+                   addOutputKind<HeadphonesOutput>({.representedType = "HeadphonesOutput",
+                                                    .typeIdentifier = "test.headphones",
+                                                    .outputType = HYShowStateProvider::AudioOutput,
+                                                    .typeDescription = "Headphones",
+                                                    .settingsKey = "headphonesSettings"});
 
 struct Commands : testing::DocumentTest {
     Ref<HYDocument> smallShow() {
@@ -116,6 +125,19 @@ TEST_F(Commands, TheShowTakesItsOutputsAndLayersAlong) {
     item.validate();
     EXPECT_EQ(item.title(), "Start Recording");
     EXPECT_FALSE(item.isEnabled());
+}
+
+TEST_F(Commands, ClosingSaysWhatItEnds) {
+    for (const auto& [kind, question] : {std::pair("test.reel", "velaCast is currently recording or streaming."),
+                                         {"test.headphones", "Outputs are still running."}}) {
+        const auto show = smallShow();
+        show->outputDestinationManager->addOutputDestination(*HYOutputDestinationTemplate::forTypeIdentifier(kind))
+            ->start();
+        asked.clear();
+        answers = {"Continue Show"};
+        EXPECT_FALSE(closes(show));
+        EXPECT_EQ(asked, QStringList{question});
+    }
 }
 
 TEST_F(Commands, WhatAShowDoesByItselfIsNoStepOfTheOperator) {
