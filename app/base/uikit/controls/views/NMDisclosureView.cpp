@@ -92,23 +92,4 @@ void NMDisclosureView::setExpanded(bool expanded) {
     if (body_) body_->setVisible(expanded);
 }
 
-QLabel* titleLabel(const QString& text) {
-    auto* label = new QLabel(text);
-    label->setFont(titleFont(label->font()));
-    return label;
-}
-
-QLabel* enumerationLabel(const QString& text) {
-    auto* label = new QLabel(text);
-    QFont font = label->font();
-    font.setPixelSize(10);
-    label->setFont(font);
-    QPalette colors = label->palette();
-    QColor half = colors.color(QPalette::WindowText);
-    half.setAlphaF(0.5f);
-    colors.setColor(QPalette::WindowText, half);
-    label->setPalette(colors);
-    return label;
-}
-
 } // namespace vela

@@ -3,7 +3,6 @@
 #include "platform/ui/Button.h"
 
 #include <QGraphicsOpacityEffect>
-#include <QLabel>
 #include <QVBoxLayout>
 #include <QVariantAnimation>
 
@@ -39,8 +38,5 @@ private:
     QWidget* body_ = nullptr;
     bool isExpanded_ = false;
 };
-
-QLabel* titleLabel(const QString& text);
-QLabel* enumerationLabel(const QString& text); // nobody calls it yet
 
 } // namespace vela
