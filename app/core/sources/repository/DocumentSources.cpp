@@ -150,14 +150,16 @@ LoadedSources DocumentSources::addSourcesFromPropertyList(const QVariantList& co
     }
 
     HYSourceRepository& repository = *show_.sourceRepository;
-    repository.groups.beginUpdates();
     auto loaded = repository.loader.addSourcesFromPropertyList(list, {.areForeign = true});
-    repository.groups.assignRemainingSourcesToSourceGroups(list);
-    for (const auto& source : loaded.added) {
-        if (!source->hideFromSourceRepository()) repository.undo.registerUndoOfInsertion(*source);
-        repository.announceAdded(source);
+    if (!loaded.added.isEmpty()) { // else the batch would be a step of undo that does nothing
+        repository.groups.beginUpdates();
+        repository.groups.assignRemainingSourcesToSourceGroups(list);
+        for (const auto& source : loaded.added) {
+            if (!source->hideFromSourceRepository()) repository.undo.registerUndoOfInsertion(*source);
+            repository.announceAdded(source);
+        }
+        repository.groups.endUpdates();
     }
-    repository.groups.endUpdates();
     QSet<QString> own;
     for (const QVariant& entry : wanted)
         own.insert(loaded.effectiveIdentifiers.value(entry.toMap().value(HYSourceIdentifierKey).toString()));

@@ -240,8 +240,8 @@ bool SourceDrops::acceptSourceCopyDrop(const QMimeData& data, const DropPlace& p
     QStringList identifiers;
     for (const auto& source : sources.addSourcesFromPropertyList(dragged).sources)
         identifiers.append(source->identifier());
-    if (const auto group = groupAt(place); group && !identifiers.isEmpty())
-        moveSources(identifiers, group, std::max(place.index, 0));
+    if (identifiers.isEmpty()) return false;
+    if (const auto group = groupAt(place)) moveSources(identifiers, group, std::max(place.index, 0));
     nameUndoAction(*show_, "Create Source", identifiers.size());
     return true;
 }

@@ -322,6 +322,10 @@ TEST_F(Drops, FromAnotherShowOnlyWhatIsNewIsCreated) {
         EXPECT_EQ(outline(), "Video(a b c) Audio(d)");
         EXPECT_EQ(lastStep(), "nothing");
     }
+    const DragItem unmade{{HYSourcePasteboardType, stored("f", {{"fails", true}})}};
+    const std::unique_ptr<QMimeData> data(makeDragData({unmade}));
+    EXPECT_FALSE(SourceDrops(show, *list).acceptDrop({.data = data.get(), .source = &other}, {item("Video"), 0}));
+    EXPECT_EQ(lastStep(), "nothing");
 }
 
 // As when all films of an evening are selected in a panel. The disk tells its size from memory, its files wait.
