@@ -12,6 +12,7 @@
 #include "platform/ui/Actions.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/AlertForEscape.h"
+#include "platform/ui/MeantClicks.h"
 #include "platform/ui/Popover.h"
 #include "platform/ui/ToolTips.h"
 #include "platform/ui/WindowController.h"
@@ -195,6 +196,7 @@ bool HYApplication::notify(QObject* receiver, QEvent* event) {
     const MainTurn turn(*receiver, *event);
     try {
         const QEvent::Type type = event->type();
+        if (receiver->isWidgetType() && !isMeantFor(*static_cast<QWidget*>(receiver), *event)) return true;
         if (type == QEvent::MouseButtonPress && receiver->isWidgetType())
             endTypingBeside(static_cast<QWidget*>(receiver));
         if (type == QEvent::FocusOut && receiver->isWidgetType() && isTakenFromUser(*static_cast<QWidget*>(receiver)))

@@ -1,5 +1,6 @@
 #include "platform/ui/OutlineView.h"
 
+#include "platform/ui/MeantClicks.h"
 #include "platform/ui/Menu.h"
 
 #include <QApplication>
@@ -67,6 +68,7 @@ void OutlineView::reloadData() {
 }
 
 void OutlineView::updateChildren() {
+    noteMoves();
     replaceRows(true);
 }
 
@@ -145,7 +147,7 @@ void OutlineView::recycle(QPointer<QWidget>& view) {
     QPointer<QWidget> gone = std::exchange(view, nullptr);
     if (!gone) return;
     const bool hasKeyboard = gone->isAncestorOf(window()->focusWidget());
-    gone->hide(); // first: a field that goes with its row is not one that the user has left
+    gone->hide();                // first: a field that goes with its row is not one that the user has left
     if (hasKeyboard) setFocus(); // else the next control would keep it, maybe a field
     const QString kind = gone->property("velaKind").toString();
     if (kind.isEmpty() || spares_.count(kind) >= spareViews)
@@ -175,6 +177,7 @@ void OutlineView::reloadItem(const Ref<Object>& item) {
 void OutlineView::heightChanged(const Ref<Object>& item) {
     const int row = rowOf(item);
     if (row < 0) return;
+    noteMoves();
     rows_[row].height = 0;
     layOut();
     glide_.start();

@@ -6,6 +6,7 @@
 #include "platform/ui/Alert.h"
 #include "platform/ui/DragAndDrop.h"
 #include "platform/ui/FilePanels.h"
+#include "platform/ui/MeantClicks.h"
 #include "platform/ui/windows/AspectLock.h"
 #include "platform/web/WebEngine.h"
 
@@ -61,6 +62,7 @@ protected:
             [this](const QKeyEvent& key, KeyRoute route) { return menu.performKeyEquivalent(key, route); });
         qApp->installEventFilter(&releases);
         ASSERT_TRUE(User::open(&window, {100, 100, 800, 500}));
+        isMeantFor(window, QEvent(QEvent::Wheel)); // nothing has surprised the hand, which rests from the last test
     }
     void TearDown() override {
         application().setKeyHandler({});
@@ -318,6 +320,29 @@ TEST_F(Windows, AQuestionHoldsUpItsOwnWindowAlone) {
         User::click(&live);
         EXPECT_TRUE(User::hasKeyboard(&other));
     }
+}
+
+TEST_F(Windows, ADoubleClickOnAnAnswerPressesNothingBelowTheQuestion) {
+    QPushButton live("Live", canvas);
+    live.setGeometry(300, 200, 120, 60);
+    live.show();
+    int presses = 0;
+    QObject::connect(&live, &QPushButton::clicked, [&] { ++presses; });
+    const QPointer<QWidget> question =
+        Alert("Delete it?", "", {"Cancel", "Delete"}).beginSheet(&window, [](int, bool) {});
+    ASSERT_TRUE(User::hasKeyboard(question));
+    const auto* answer = question->findChild<QPushButton*>();
+    const auto middleOf = [](const QWidget& view) { return view.mapToGlobal(view.rect().center()); };
+    question->move(question->pos() + middleOf(live) - middleOf(*answer));
+    testing::spinUntil([] { return false; }, 300); // the window manager has its say
+    const QPoint place = middleOf(*answer);
+    ASSERT_TRUE(live.rect().contains(live.mapFromGlobal(place)));
+    User::act({"mousemove", QString::number(place.x()), QString::number(place.y()), "click", "--repeat", "2", "--delay",
+               "150", "1"});
+    EXPECT_TRUE(soon([&] { return !question; }));
+    EXPECT_FALSE(testing::spinUntil([&] { return presses > 0; }, 500));
+    User::click(&live);
+    EXPECT_TRUE(soon([&] { return presses == 1; }));
 }
 
 TEST_F(Windows, WhoDropsInAnotherWindowGoesOnThere) {

@@ -2,16 +2,14 @@
 
 #include "app/base/uikit/controls/kit/Card.h"
 #include "app/base/uikit/controls/kit/Fonts.h"
+#include "platform/ui/MeantClicks.h"
 
 #include <QScrollBar>
 
 namespace vela {
 
 CommentList::CommentList(HYCommentsTableCellView::SwitchLive switchLive)
-    : switchLive_([this, switchLive = std::move(switchLive)](const Ref<HYComment>& comment) {
-          if (isMeant()) switchLive(comment);
-      }),
-      note_(new Label({}, Font::Note, Tone::Primary)) {
+    : switchLive_(std::move(switchLive)), note_(new Label({}, Font::Note, Tone::Primary)) {
     setFrameShape(NoFrame);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn); // so that the Live buttons never move sideways
@@ -63,18 +61,6 @@ int CommentList::lastPosition() {
     return 0;
 }
 
-// What the hand was on its way to is not there any more.
-void CommentList::noteExchange() {
-    exchangedSince_.start();
-    exchangedAt_ = QCursor::pos();
-}
-
-bool CommentList::isMeant() const {
-    constexpr int stillHand = 8, timeToRead = 1000;
-    return !underMouse() || !exchangedSince_.isValid() || exchangedSince_.hasExpired(timeToRead) ||
-           (QCursor::pos() - exchangedAt_).manhattanLength() > stillHand;
-}
-
 const QWidget* CommentList::pointedRow() const {
     return underMouse() ? viewport()->childAt(viewport()->mapFromGlobal(QCursor::pos())) : nullptr;
 }
@@ -82,12 +68,12 @@ const QWidget* CommentList::pointedRow() const {
 void CommentList::rearrange() {
     const QWidget* before = pointedRow();
     layOutRows();
-    if (pointedRow() != before) noteExchange();
+    if (pointedRow() != before) noteMoves();
 }
 
 void CommentList::showEvent(QShowEvent*) {
     layOutRows();
-    noteExchange();
+    noteMoves();
 }
 
 void CommentList::scrollContentsBy(int, int) {

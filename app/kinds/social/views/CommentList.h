@@ -3,7 +3,6 @@
 #include "app/kinds/social/views/HYCommentsTableCellView.h"
 
 #include <QAbstractScrollArea>
-#include <QElapsedTimer>
 #include <QTimer>
 
 namespace vela {
@@ -13,7 +12,7 @@ class Label;
 // Shows any number of comments in rows of their own heights. Only the rows in sight and the last few are ever measured,
 // and only those in sight have a view, so nothing it does takes longer for a longer list: for the scroll bar all rows
 // count the same. While the pointer is on the list, or it is scrolled, rows that come or go above leave those in sight
-// where they are. A click counts only for a row that the hand has pointed at: not when another has just come there.
+// where they are.
 class CommentList : public QAbstractScrollArea {
 public:
     explicit CommentList(HYCommentsTableCellView::SwitchLive switchLive);
@@ -38,8 +37,6 @@ private:
     void goToTopIfHeld();
     void updateNote();
     const QWidget* pointedRow() const;
-    void noteExchange();
-    bool isMeant() const;
 
     const HYCommentsTableCellView::SwitchLive switchLive_;
     QList<Ref<HYComment>> comments_;
@@ -50,10 +47,6 @@ private:
     bool isHeld_ = false; // at the newest, but for those that have come since the pointer is there
     Label* const note_;
     QTimer layoutTimer_;
-
-    // When another comment has last come under a pointer that stood still, and where.
-    QElapsedTimer exchangedSince_;
-    QPoint exchangedAt_;
 };
 
 } // namespace vela

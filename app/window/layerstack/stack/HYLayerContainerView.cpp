@@ -14,6 +14,7 @@
 #include "platform/ui/Alert.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/DragHint.h"
+#include "platform/ui/MeantClicks.h"
 
 #include <QDragEnterEvent>
 #include <QScrollBar>
@@ -114,6 +115,7 @@ int HYLayerContainerView::rowAtPoint(const QPoint& point) const {
 }
 
 void HYLayerContainerView::adjustSubviewFramesAndHeight(bool animated) {
+    noteMoves();
     const int gap =
         (draggingItem_ ? draggingItem_->preferedHeight() : HYLayerEntryBackgroundView::layerHeight) + spacing;
     int y = inset;

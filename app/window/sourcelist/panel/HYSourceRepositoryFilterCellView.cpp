@@ -3,6 +3,7 @@
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "platform/ui/Button.h"
 #include "platform/ui/Images.h"
+#include "platform/ui/MeantClicks.h"
 
 namespace vela {
 
@@ -18,6 +19,7 @@ HYSourceRepositoryFilterCellView::HYSourceRepositoryFilterCellView(QWidget* pare
     title_->setParent(this);
     settingsButton->setObjectName("settingsButton");
     removeButton->setObjectName("removeButton");
+    takeDoubleClicksAsOne(*removeButton); // the next filter comes to its place
     for (Button* button : {settingsButton, removeButton}) {
         button->setParent(this);
         button->installEventFilter(this);

@@ -3,6 +3,7 @@
 #include "app/base/uikit/controls/kit/WarningRow.h"
 #include "platform/threads/MainThread.h"
 #include "platform/ui/Button.h"
+#include "platform/ui/MeantClicks.h"
 
 #include <QPointer>
 #include <QVBoxLayout>
@@ -30,6 +31,7 @@ TroubleRows::Row TroubleRows::addRow() {
     const Row row{new WarningRow(this), new Button};
     const auto index = rows_.size();
     row.remedy->setObjectName("remedy");
+    takeDoubleClicksAsOne(*row.remedy); // the next trouble comes to its place
     row.view->addWidget(row.remedy);
     layout()->addWidget(row.view);
     connect(row.view, &WarningRow::acknowledged, this, [this, index] { record_->withdraw(shown_[index].subject); });

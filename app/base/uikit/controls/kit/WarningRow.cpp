@@ -6,6 +6,7 @@
 #include "platform/ui/Button.h"
 #include "platform/ui/Images.h"
 #include "platform/ui/Labels.h"
+#include "platform/ui/MeantClicks.h"
 
 #include <QHBoxLayout>
 #include <QPainter>
@@ -31,6 +32,7 @@ WarningRow::WarningRow(QWidget* parent)
     recovery_->setObjectName("recovery");
     cross_->setObjectName("acknowledge");
     cross_->hide();
+    takeDoubleClicksAsOne(*cross_); // the next warning comes to its place
     connect(cross_, &Button::clicked, this, &WarningRow::acknowledged);
     hide();
 }
