@@ -27,6 +27,7 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QGridLayout>
+#include <QLabel>
 #include <QPainter>
 #include <QSlider>
 #include <gtest/gtest.h>
