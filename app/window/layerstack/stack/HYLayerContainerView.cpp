@@ -11,6 +11,7 @@
 #include "app/core/show/Show.h"
 #include "app/window/layerstack/ListBackground.h"
 #include "app/window/layerstack/ViewCommands.h"
+#include "platform/object/UndoManager.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/DragHint.h"
@@ -170,7 +171,8 @@ void HYLayerContainerView::updateSelectionToSelectionChange() {
 
 void HYLayerContainerView::scrollToSelection() {
     const int index = indexOf(selected_);
-    if (index < 0 || !isVisible() || lastMouseDownPoint_) return; // a row stays below the pointer that holds it
+    if (index < 0 || !isVisible() || ChangesFromElsewhere::areHere()) return;
+    if (lastMouseDownPoint_) return; // a row stays below the pointer that holds it
     const QRect rect = rectOfRow(index).adjusted(0, -4 * inset, 0, 4 * inset);
     const int below = std::max(0, rect.bottom() - viewport()->height());
     verticalScrollBar()->setValue(verticalScrollBar()->value() + std::min(rect.top(), below));

@@ -28,6 +28,7 @@ public:
     Entry viewControllerForLayer(const Ref<HYVideoLayer>& layer) const;
     // Where the row stands in the viewport, or is on its way to.
     QRect rectOfRow(int index) const;
+    // Unless somebody elsewhere is changing the layers.
     void scrollToSelection();
     int gapToHighlightForDrag() const { return gapToHighlightForDrag_; }
 

@@ -29,6 +29,7 @@
 
 #include <QApplication>
 #include <QDropEvent>
+#include <QScrollBar>
 #include <QTest>
 
 namespace vela::testing {
@@ -180,6 +181,19 @@ TEST_F(LayerColumn, OnlyRowsInSightHaveViews) {
     stack.layersController->setSelectionIndex(30);
     EXPECT_TRUE(row(far)->isVisible());
     EXPECT_TRUE(container.viewport()->rect().contains(container.rectOfRow(30)));
+}
+
+TEST_F(LayerColumn, APhoneLeavesTheStackWhereTheOperatorHasScrolledIt) {
+    const auto kind = templateOf({{"x", "number"}});
+    for (int i = 0; i < 20; ++i) stack.insertLayerTemplate(kind, i);
+    stack.layersController->setSelectionIndex(0);
+    QScrollBar& bar = *container.verticalScrollBar();
+    bar.setValue(bar.maximum());
+    const int scrolled = bar.value();
+    ASSERT_GT(scrolled, 0);
+    const ChangesFromElsewhere phone;
+    stack.insertLayerTemplate(kind, 20);
+    EXPECT_EQ(bar.value(), scrolled);
 }
 
 TEST_F(LayerColumn, KeysSwitchLayersButNotWhileANameIsTyped) {
