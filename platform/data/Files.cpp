@@ -152,16 +152,27 @@ bool givesAllToItsOwner(const QString& folder) {
     return isSame;
 }
 
+// Whether it hands its group or its permissions down to what is made in it, as one in which several users work. What is
+// made elsewhere and moved there keeps its own, and only its maker could write it.
+bool handsRightsDown(const QString& folder) {
+    const QByteArray name = QFile::encodeName(folder);
+    struct stat status;
+    return ::stat(name.constData(), &status) == 0 &&
+           ((status.st_mode & S_ISGID) || ::getxattr(name.constData(), "system.posix_acl_default", nullptr, 0) > 0);
+}
+
 } // namespace
 
 QString temporaryFolderOnVolume(const QString& path) {
     const QString nearest = nearestExisting(path);
     const auto device = deviceOf(nearest);
+    const QString name = QStringLiteral("/.%1-%2").arg(Bundle::main().identifier()).arg(::getuid());
+    const QString around = folderOf(path);
+    if (deviceOf(around) == device && handsRightsDown(around) && makePrivateFolder(around + name)) return around + name;
     for (const QString& folder : {temporaryFolder(), cachesFolder()})
         if (!folder.isEmpty() && deviceOf(folder) == device) return folder;
 
     // On another volume it is the highest folder that takes ours.
-    const QString name = QStringLiteral("/.%1-%2").arg(Bundle::main().identifier()).arg(::getuid());
     QStringList above;
     for (QString folder = QFileInfo(nearest).isDir() ? nearest : folderOf(nearest); deviceOf(folder) == device;
          folder = folderOf(folder)) {

@@ -33,7 +33,8 @@ Result<void> moveToTrash(const QString& path);
 Result<void> replaceItem(const QString& path, const QString& replacement);
 // An empty folder on the volume of `path`, for building its replacement.
 Result<QString> replacementFolder(const QString& path);
-// Where such folders lie: one for each volume, only for this user. Empty when the volume has no place for it.
+// Where such folders lie, only for this user: one for each volume, and one in each folder that hands its group or its
+// permissions down. Empty when the volume has no place for it.
 QString temporaryFolderOnVolume(const QString& path);
 
 // One plain component that may become a file name: not empty, "." or "..", without "/" or control characters.

@@ -186,6 +186,18 @@ TEST_F(Files, AreBuiltInTheSameFolderThoughItIsSomebodyElses) {
     EXPECT_NE(temporaryFolderOnVolume(disk.path("Shows")), strangers);
 }
 
+// As in a folder where several users of a machine work on the same shows.
+TEST_F(Files, AReplacementGetsItsGroupFromASharedFolder) {
+    write("shared/show/old", "old");
+    ASSERT_EQ(::chmod(path("shared").toUtf8(), 02775), 0);
+    const QString folder = *replacementFolder(path("shared/show"));
+    ASSERT_TRUE(QDir().mkdir(folder + "/show"));
+    ASSERT_TRUE(replaceItem(path("shared/show"), folder + "/show"));
+    struct stat status;
+    ASSERT_EQ(::stat(path("shared/show").toUtf8(), &status), 0);
+    EXPECT_TRUE(status.st_mode & S_ISGID);
+}
+
 TEST_F(Files, AReplacementFolderGoesWhenItsProcessHasGone) {
     const QString ours = *replacementFolder(path("show"));
     const pid_t gone = ::fork();
