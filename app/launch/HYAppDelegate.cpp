@@ -185,10 +185,11 @@ void HYAppDelegate::windowWillClose(bool mayOfferDocument) {
     });
 }
 
+// A save may hold that up for minutes. Who opens something meanwhile wants to go on with it.
 void HYAppDelegate::terminate() {
     if (isQuitting_) return;
-    mayQuit([this](bool may) {
-        if (may) quit();
+    mayQuit([this, before = application_.requests()](bool may) {
+        if (may && application_.requests() == before) quit();
     });
 }
 

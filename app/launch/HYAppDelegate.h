@@ -24,7 +24,8 @@ public:
 
     // To be called inside the event loop: the user may have to answer questions.
     void finishLaunching();
-    // Stops everything in its order and ends the event loop, unless the user wants to stay. `quit` does not ask.
+    // Stops everything in its order and ends the event loop, unless the user wants to stay, or somebody opens something
+    // before all is saved. `quit` does not ask.
     void terminate();
     void quit();
     // Quits at an end from outside, when nobody can be asked: what is not saved is kept for the next launch.

@@ -272,6 +272,7 @@ bool HYApplication::event(QEvent* event) {
 }
 
 void HYApplication::open(const QStringList& filesAndUrls) {
+    ++requests_;
     held_ += filesAndUrls;
     if (!isHolding_) resumeOpening();
 }

@@ -38,6 +38,8 @@ Q_SIGNALS:
 
 public:
     void open(const QStringList& filesAndUrls);
+    // How often that was asked for; also by who only starts the program once more.
+    int requests() const { return requests_; }
     void resumeOpening();
 
 protected:
@@ -50,6 +52,7 @@ private:
     std::function<bool(const QKeyEvent&, KeyRoute)> keyHandler_;
     QStringList held_;
     bool isHolding_ = true;
+    int requests_ = 0;
 };
 
 } // namespace vela

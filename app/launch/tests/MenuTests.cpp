@@ -1,10 +1,12 @@
 #include "ShellTest.h"
+#include "app/base/shell/LaunchSteps.h"
 #include "app/base/shell/MenuEntries.h"
 #include "app/base/shell/Openers.h"
 #include "app/base/uikit/controls/menus/HYMenu.h"
 #include "app/core/document/HYDocumentController.h"
 #include "app/core/document/RecentShows.h"
 #include "app/launch/HYAppDelegate.h"
+#include "app/launch/HYApplication.h"
 #include "app/launch/services/EnvironmentChecks.h"
 #include "app/launch/services/NMSoftwareUpdateController.h"
 #include "app/launch/services/News.h"
@@ -254,6 +256,30 @@ TEST(EnvironmentChecks, DetailedLogsAreToldOf) {
         sDomainLevel[domain] = level;
     }
     Alert::setAnswerer(before);
+}
+
+// As when a colleague opens the next show while the one before is still being saved. In a process of its own.
+TEST_F(Menus, WhoOpensSomethingMeanwhileIsNotLeftByAProgramThatQuits) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto run = [] {
+        static QuitAnswer saved;
+        static bool isStillThere = false;
+        addQuitReview([](QuitAnswer then) { saved = std::move(then); });
+        Queue::main().async([] {
+            HYAppDelegate::shared()->terminate();
+            static_cast<HYApplication*>(qApp)->open({});
+            saved(true);
+        });
+        Queue::main().after(Seconds(1), [] {
+            isStillThere = true;
+            HYAppDelegate::shared()->terminate();
+            saved(true);
+        });
+        Queue::main().after(Seconds(20), [] { _exit(2); });
+        QCoreApplication::exec();
+        _exit(isStillThere ? 0 : 1);
+    };
+    EXPECT_EXIT(run(), ::testing::ExitedWithCode(0), "");
 }
 
 // In a process of its own, which ends.
