@@ -23,7 +23,7 @@ QString OpenPackage::movedTo() {
 }
 
 bool OpenPackage::hasItsDisk() const {
-    return isDiskOfOpenFileThere(folder_);
+    return folder_ >= 0 && isDiskOfOpenFileThere(folder_);
 }
 
 } // namespace vela

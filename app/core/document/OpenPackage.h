@@ -15,7 +15,7 @@ public:
     bool isAt(const QString& path) const;
     // Where it was moved to since the last call; empty when it was not.
     QString movedTo();
-    // False once its disk was pulled out, also when that is back.
+    // False once its disk was pulled out, also when that is back; and when the package was not there, as after a crash.
     bool hasItsDisk() const;
 
 private:

@@ -161,6 +161,26 @@ TEST_F(Recovery, IsOpenedWhileTheDiskOfItsShowIsSilent) {
     EXPECT_EQ(show->showController->showMetadata->title(), "Changed");
 }
 
+// As after a power cut, when the share is mounted later than the program starts.
+TEST_F(Recovery, IsNotSavedBelowTheDiskOfItsShow) {
+    SilentVolume disk;
+    if (!disk.isMounted()) GTEST_SKIP() << "no such volumes here";
+    const QString far = disk.path("News.hyshow");
+    auto show = newsShow();
+    ASSERT_TRUE(storeShow(show, QUrl::fromLocalFile(far), HYDocument::SaveAs));
+    show->showController->showMetadata->title = "Changed";
+    ASSERT_TRUE(show->recovery().keep());
+    show->close();
+    show = nullptr;
+    disk.pullOut();
+    show = offer("Open");
+    ASSERT_TRUE(show);
+    EXPECT_FALSE(saves(show));
+    EXPECT_FALSE(QFileInfo::exists(far)) << "the disk will hide it";
+    disk.plugIn();
+    EXPECT_TRUE(saves(show));
+}
+
 // As when the computer is shut down right after the launch.
 TEST_F(Recovery, OutlastsAQuitWhileItIsBeingRead) {
     storeNewsShow();
