@@ -227,8 +227,8 @@ void HYOutputDispatcher::take(const RenderedFrameRef& frame, uint64_t arrival, b
     }
 }
 
-void HYOutputDispatcher::place(const PixelBufferRef& picture, double seconds, const MediaTime& duration,
-                               bool isOfProgram) {
+void HYOutputDispatcher::place(const PixelBufferRef& picture, double seconds, const MediaTime& told, bool isOfProgram) {
+    const MediaTime duration = isOfProgram ? told : pace_.follow(told, seconds, grid_.end());
     const auto time = grid_.place(seconds, duration, isOfProgram ? programTolerance : sourceTolerance);
     if (!time) return;
     if (frameRateOption_ == 0) return write(picture, *time, duration);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/core/outputs/dispatch/FrameGrid.h"
+#include "app/core/outputs/dispatch/SourcePace.h"
 #include "app/core/rendering/HYRenderedVideoFrame.h"
 #include "libs/mediawriters/NMMOWriter.h"
 #include "platform/object/Property.h"
@@ -100,7 +101,7 @@ private:
     void beginAt(uint64_t hostTime);
     void take(const RenderedFrameRef& frame, uint64_t arrival, bool isOfProgram);
     // A picture that belongs so many seconds after the beginning.
-    void place(const PixelBufferRef& picture, double seconds, const MediaTime& duration, bool isOfProgram);
+    void place(const PixelBufferRef& picture, double seconds, const MediaTime& told, bool isOfProgram);
     void repeatUntil(double seconds);
     void write(const PixelBufferRef& picture, const MediaTime& time, const MediaTime& duration);
     PixelBufferRef prepared(const PixelBufferRef& picture) const;
@@ -140,6 +141,7 @@ private:
     std::optional<uint64_t> begin_; // the host time that is zero for the writer's pictures
     uint64_t soundBegin_ = 0;       // for its sound, at most half a picture beside that
     FrameGrid grid_;
+    SourcePace pace_;
     PixelBufferRef latest_;                  // with an enforced rate
     MediaTime nextSlot_ = MediaTime::zero(); // likewise
 };

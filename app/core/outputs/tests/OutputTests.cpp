@@ -223,6 +223,25 @@ TEST(FrameGrid, StaysWithFramesThatComeSlowerAndFaster) {
     }
 }
 
+// In the dark a webcam takes twice the time for each picture, and goes on telling the pace that was asked of it.
+TEST(SourcePace, ACameraThatIsSlowerThanItTellsMovesEvenly) {
+    for (const double rate : {30.0, 25.0, 15.0}) {
+        FrameGrid grid;
+        SourcePace pace;
+        double before = 0;
+        for (int picture = 0; picture < 90; ++picture) {
+            const double moment = picture / rate;
+            const auto time = grid.place(moment, pace.follow({1, 30}, moment, grid.end()), 2);
+            ASSERT_TRUE(time) << rate;
+            EXPECT_NEAR(time->seconds(), moment, 0.081) << rate;
+            const double step = time->seconds() - std::exchange(before, time->seconds());
+            if (picture > 45) {
+                EXPECT_NEAR(step, 1 / rate, 0.004) << rate;
+            }
+        }
+    }
+}
+
 TEST_F(Outputs, AnEnforcedRateShowsWhatComesRightAfterAPause) {
     program->updateProviderType(HYVideoProviderKind::VideoSource);
     const auto writer = make<KeepingWriter>();
