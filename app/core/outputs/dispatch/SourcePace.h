@@ -3,7 +3,6 @@
 #include "platform/frames/MediaTime.h"
 
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
 namespace vela {
@@ -13,23 +12,25 @@ namespace vela {
 class SourcePace {
 public:
     // For a picture that belongs `moment` seconds after the beginning, and would follow the one before at `end`. What
-    // it tells counts while that is nearly true, or changes, as with screens.
+    // it tells counts until pictures have come later than that for a while, and again as soon as one comes early. A
+    // single pause changes nothing, and neither do pictures that come more often, as those of web pages.
     MediaTime follow(const MediaTime& told, double moment, const MediaTime& end) {
-        constexpr double following = 0.2, nearly = 0.1, pause = 0.22; // the last in seconds
-        const double step = moment - std::exchange(before_, moment);
-        if (std::exchange(told_, told) != told)
-            ratio_ = 1;
+        constexpr double nearly = 1.1, pause = 3; // times what it tells
+        const double usual = told.seconds(), late = moment - end.seconds();
+        const double step = (moment - std::exchange(before_, moment)) / usual;
+        if (std::exchange(told_, told) != told || late < -usual / 2)
+            slowness_ = 1;
         else if (step < pause)
-            ratio_ += (step / told.seconds() - ratio_) * following;
-        if (std::abs(ratio_ - 1) <= nearly) return told;
-        const double late = std::max(moment - end.seconds(), 0.0); // is made up for little by little
-        return MediaTime::fromSeconds(told.seconds() * ratio_ + late * following, 120000);
+            slowness_ = std::max(1.0, slowness_ + (step - slowness_) / 20);
+        if (slowness_ < nearly) return told;
+        // It comes back into its time little by little.
+        return MediaTime::fromSeconds(usual * slowness_ + std::min(late, 0.1) / 5, 120000);
     }
 
 private:
     MediaTime told_;
-    double before_ = -INFINITY;
-    double ratio_ = 1; // of the time that they take to what they tell
+    double before_ = 0;
+    double slowness_ = 1; // the time that they take, by what they tell
 };
 
 } // namespace vela

@@ -223,20 +223,22 @@ TEST(FrameGrid, StaysWithFramesThatComeSlowerAndFaster) {
     }
 }
 
-// In the dark a webcam takes twice the time for each picture, and goes on telling the pace that was asked of it.
-TEST(SourcePace, ACameraThatIsSlowerThanItTellsMovesEvenly) {
-    for (const double rate : {30.0, 25.0, 15.0}) {
+// In the dark a webcam takes twice the time for each picture, and goes on telling the pace that was asked of it. Web
+// pages are photographed more often than a show wants pictures.
+TEST(SourcePace, WhatIsSlowerThanItTellsMovesEvenlyAndNothingComesTooOften) {
+    for (const auto& [rate, shown] : {std::pair(30.0, 30.0), {25.0, 25.0}, {15.0, 15.0}, {60.0, 30.0}}) {
         FrameGrid grid;
         SourcePace pace;
         double before = 0;
         for (int picture = 0; picture < 90; ++picture) {
             const double moment = picture / rate;
             const auto time = grid.place(moment, pace.follow({1, 30}, moment, grid.end()), 2);
-            ASSERT_TRUE(time) << rate;
+            ASSERT_TRUE(time || rate > shown) << rate;
+            if (!time) continue;
             EXPECT_NEAR(time->seconds(), moment, 0.081) << rate;
             const double step = time->seconds() - std::exchange(before, time->seconds());
             if (picture > 45) {
-                EXPECT_NEAR(step, 1 / rate, 0.004) << rate;
+                EXPECT_NEAR(step, 1 / shown, 0.004) << rate;
             }
         }
     }
