@@ -57,7 +57,7 @@ public:
 
     // Stays the page's own. Give it a parent, with `setParent` or a layout, to show it.
     virtual QWidget* view() = 0;
-    // Takes the view out of its window. The page goes on as if it were seen.
+    // Takes the view out of its window. From then on the page goes on as if it were seen, also in a window that isn't.
     virtual void showOffScreen() = 0;
     // Grows whenever the view has a new picture.
     virtual quint64 pictureNumber() const = 0;

@@ -297,6 +297,8 @@ bool EnginePage::eventFilter(QObject* watched, QEvent* event) {
     case QEvent::MouseButtonRelease:
     case QEvent::MouseMove:
         return watched != view_ && !isSendingMouse_ && onMouse && !onMouse(*static_cast<QMouseEvent*>(event));
+    case QEvent::Hide: // its window is minimized, or it gets another one; a page that knows of that stands still
+        return offScreenWindow_ && (watched == view_ || event->spontaneous());
     default:
         return false;
     }

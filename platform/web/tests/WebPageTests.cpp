@@ -255,6 +255,21 @@ TEST_F(WebPages, AHungPageFailsAndCanBeLoadedAgain) {
     EXPECT_EQ(load("/"), "finished");
 }
 
+TEST_F(WebPages, OneThatWasOffScreenIsNeverHidden) {
+    open();
+    page->showOffScreen();
+    ASSERT_EQ(load("/"), "finished");
+    run("window.changes = 0; document.addEventListener('visibilitychange', () => ++changes)");
+    QWidget window;
+    page->view()->setParent(&window);
+    page->view()->show();
+    window.show();
+    window.showMinimized();
+    EXPECT_FALSE(testing::spinUntil([&] { return run("changes") != 0; }, 1000));
+    page->showOffScreen();
+    EXPECT_EQ(run("changes"), 0);
+}
+
 TEST_F(WebPages, SiteDataAreSharedUntilRemovedButNotWithPrivatePages) {
     const QString stored = "document.cookie + '|' + (localStorage.b ?? '')";
     open();
