@@ -64,6 +64,8 @@ void Engine::openProfile() {
     profile_ = guarded(std::make_shared<QWebEngineProfile>(name));
     profile_->setPersistentStoragePath(path);
     profile_->setCachePath(path + QStringLiteral("/Cache"));
+    // Most logins last until the browser ends. Here that may be a crash in the middle of a show.
+    profile_->setPersistentCookiesPolicy(QWebEngineProfile::ForcePersistentCookies);
 }
 
 std::shared_ptr<QWebEngineProfile> Engine::guarded(std::shared_ptr<QWebEngineProfile> profile) {

@@ -3,12 +3,14 @@
 #include "platform/testing/Testing.h"
 #include "platform/web/WebEngine.h"
 
+#include <QCoreApplication>
 #include <QDir>
 #include <QImage>
 #include <QProcess>
 #include <QTemporaryDir>
 #include <QWidget>
 #include <csignal>
+#include <cstdio>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -321,6 +323,31 @@ TEST(WebModule, StaysClosedWhereNoPageCanBeIsolated) {
     EXPECT_TRUE(program.waitForFinished(120'000));
     EXPECT_TRUE(program.exitStatus() == QProcess::NormalExit && program.exitCode() == 0)
         << program.readAllStandardOutput().constData();
+}
+
+// What the next test starts: a program in which somebody signs in, if he has not before.
+TEST_F(WebPages, DISABLED_SignsIn) {
+    qputenv("XDG_DATA_HOME", qgetenv("VELA_TEST_PATH"));
+    open();
+    ASSERT_EQ(load("/"), "finished");
+    std::puts(run("document.cookie").toString().isEmpty() ? "signs in" : "is signed in");
+    std::fflush(stdout);
+    run("for (let i = 0; i < 600; ++i) document.cookie = 'session' + i + '=1'"); // so many are written at once
+    testing::spinUntil([] { return false; }, 1000);
+}
+
+TEST_F(WebPages, WhoHasSignedInIsSoWhenTheProgramIsStartedAnew) {
+    const QTemporaryDir data;
+    auto environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("VELA_TEST_PATH", data.path());
+    for (const char* told : {"signs in", "is signed in"}) {
+        QProcess program;
+        program.setProcessEnvironment(environment);
+        program.start(QCoreApplication::applicationFilePath(),
+                      {"--gtest_also_run_disabled_tests", "--gtest_filter=*DISABLED_SignsIn"});
+        ASSERT_TRUE(program.waitForFinished(120'000));
+        EXPECT_TRUE(program.readAllStandardOutput().contains(told)) << told;
+    }
 }
 
 } // namespace
