@@ -104,6 +104,16 @@ TEST_F(WebSource, FetchesAFileOnceAMinute) {
     EXPECT_FALSE(testing::spinUntil([&] { return files.requests().size() > asked; }, 3000));
 }
 
+TEST_F(WebSource, AnOverlayThatIsNotThereCoversNothing) {
+    source->isWebsiteBackgroundTransparent = true;
+    source->websiteURL = "http://127.0.0.1:2/";
+    ASSERT_TRUE(eventually([&] { return !source->pageHost()->failure().isEmpty(); }));
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_TRUE(shows({399, 199}, 0)) << "it would get a placeholder";
+    source->websiteURL = server.url("/");
+    EXPECT_TRUE(shows({99, 99}, red));
+}
+
 TEST_F(WebSource, IsStoredAndSteeredRemotely) {
     const auto empty = make<HYWebBrowserSource>(show);
     EXPECT_EQ(empty->originalWebViewSize(), show->videoSize());

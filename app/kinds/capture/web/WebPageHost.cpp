@@ -33,6 +33,12 @@ void drawPointer(QImage& picture, const QPointF& tip, const PointerShape& shape)
     painter.drawPolygon(arrow.translated(tip));
 }
 
+PixelBufferRef emptyPicture(QSize size) {
+    QImage nothing(size, QImage::Format_ARGB32_Premultiplied);
+    nothing.fill(Qt::transparent);
+    return PixelBuffer::fromImage(nothing);
+}
+
 } // namespace
 
 WebPageHost::WebPageHost(const Ref<HYWebBrowserSource>& source) : source_(source) {}
@@ -331,6 +337,11 @@ void WebPageHost::takeSnapshot() {
     if (isThere && (!picture_ || motif != motif_)) {
         picture_ = photograph(motif);
         motif_ = motif;
+    }
+    // An overlay that has not come yet covers nothing. Without a picture it would get a placeholder.
+    if (!picture_ && source->isWebsiteBackgroundTransparent()) {
+        picture_ = emptyPicture(motif.area.size());
+        motif_ = Motif();
     }
     if (!picture_) return;
     const auto frame = std::make_shared<NMCoreVideoFrame>(picture_);
