@@ -235,7 +235,6 @@ void HYDocumentWindowController::showWindow() {
         }
         layerColumn->layerStackViewController->makeFirstResponder();
     }
-    window()->setWindowState(window()->windowState() & ~Qt::WindowMinimized);
     WindowController::showWindow();
     moveWindowIfOccludedByAnyFullscreenOutputDestination(window());
     if (isFirstTime && boolValue(restoredState_.value("audioMixWindowVisible")) == true)

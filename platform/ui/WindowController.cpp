@@ -183,6 +183,7 @@ void WindowController::showWindow() {
         shown->show();
         return shown->setAttribute(Qt::WA_ShowWithoutActivating, before);
     }
+    shown->setWindowState(shown->windowState() & ~Qt::WindowMinimized);
     shown->show();
     shown->raise();
     shown->activateWindow();

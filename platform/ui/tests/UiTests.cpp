@@ -276,6 +276,16 @@ TEST(Windows, OneThatFillsTheScreenKeepsItsOwnFrame) {
     setHasDisplay(false);
 }
 
+TEST(Windows, OneThatIsMinimizedComesBackWhenItIsAskedFor) {
+    setHasDisplay(true);
+    const auto controller = make<WindowController>();
+    controller->showWindow();
+    controller->window()->showMinimized();
+    controller->showWindow();
+    EXPECT_FALSE(controller->window()->isMinimized());
+    setHasDisplay(false);
+}
+
 TEST(Windows, NewOnesLeaveFreeWhatStandsLeftOfTheirAreaAndAboveIt) {
     const QRect screen = QApplication::primaryScreen()->availableGeometry();
     QWidget show, area(&show);
