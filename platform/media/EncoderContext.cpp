@@ -31,7 +31,7 @@ void setUpPictures(AVCodecContext& context, QSize size, const VideoEncoderSettin
     context.time_base = {1, timescaleFor(context.codec_id)};
     context.framerate = rateOf(settings.expectedFrameRate);
     context.colorspace = size.height() <= 576 ? AVCOL_SPC_SMPTE170M : AVCOL_SPC_BT709;
-    context.color_primaries = size.height() <= 576 ? AVCOL_PRI_SMPTE170M : AVCOL_PRI_BT709;
+    context.color_primaries = AVCOL_PRI_BT709; // also of small ones, for all is drawn in sRGB
     context.color_trc = AVCOL_TRC_BT709;
     context.color_range = AVCOL_RANGE_MPEG;
     const double interval = std::max(0.0, settings.maxKeyFrameIntervalDuration);

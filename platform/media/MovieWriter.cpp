@@ -71,10 +71,9 @@ void describeStream(AVStream& stream, const FormatDescription& format) {
         parameters.codec_type = AVMEDIA_TYPE_VIDEO;
         parameters.codec_id = AVCodecID(libavCodecId(format.subtype));
         parameters.width = format.dimensions.width(), parameters.height = format.dimensions.height();
-        const bool isSmall = parameters.height <= 576;
-        parameters.color_primaries = isSmall ? AVCOL_PRI_SMPTE170M : AVCOL_PRI_BT709;
+        parameters.color_primaries = AVCOL_PRI_BT709;
         parameters.color_trc = AVCOL_TRC_BT709;
-        parameters.color_space = isSmall ? AVCOL_SPC_SMPTE170M : AVCOL_SPC_BT709;
+        parameters.color_space = parameters.height <= 576 ? AVCOL_SPC_SMPTE170M : AVCOL_SPC_BT709;
         stream.time_base = {1, pictureTimescale};
     } else {
         parameters.codec_type = AVMEDIA_TYPE_AUDIO;

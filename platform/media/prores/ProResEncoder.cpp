@@ -153,10 +153,10 @@ QByteArray ProResEncoder::head(int slices) const {
         };
         (one(numbers), ...);
     };
-    const quint8 colors = form_.isSmall ? 6 : 1;
+    const quint8 matrix = form_.isSmall ? 6 : 1; // BT.601 or BT.709, which has the other two
     put(quint32(0), fourCharCode("icpf"), quint16(headSize), quint16(0), fourCharCode("vela"));
     put(quint16(format_->dimensions.width()), quint16(format_->dimensions.height()));
-    put(quint8(form_.isFull ? 0xc0 : 0x80), quint8(0), colors, quint8(1), colors);
+    put(quint8(form_.isFull ? 0xc0 : 0x80), quint8(0), quint8(1), quint8(1), matrix);
     put(quint8(form_.isFull ? 0x42 : 0x40), quint8(0)); // alpha in 16 bits, or none
     put(quint8(3));                                     // the matrices for luma and colours follow
     for (int i = 0; i < 2; ++i) bytes.append(reinterpret_cast<const char*>(form_.matrix.data()), 64);

@@ -179,6 +179,12 @@ TEST(MovieWriter, WhatIsRecordedPlaysBack) {
         if (recording.audio.sampleRate > 0 && !path.endsWith("flv")) expectSound(*asset);
         // The command line of FFmpeg finds nothing to complain of.
         EXPECT_EQ(run("ffmpeg -nostdin -v warning -i " + path + " -f null -").toStdString(), "");
+        // The matrix goes by the size, but red is the red in which all is drawn.
+        if (recording.video && recording.video != fourCharCode("mp4v")) {
+            const QString colors = "ffprobe -v error -select_streams v -of csv=p=0 "
+                                   "-show_entries stream=color_space,color_primaries ";
+            EXPECT_TRUE(run(colors + path).contains("smpte170m,bt709"));
+        }
         if (recording.video && path.endsWith("mov")) {
             EXPECT_TRUE(run("qtinfo " + path).contains("length 60 frames"));
         }
