@@ -175,8 +175,8 @@ void HYMoviePlayerSource::takeAsset(const AssetRef& asset) {
     if (!isKept) playbackRange = whole;
     const QImage artwork = asset && !video ? asset->artwork() : QImage();
     cover_ = artwork.isNull() ? nullptr : std::make_shared<NMNSImageFrame>(artwork);
-    showCover();
-    troubles->withdraw("playback"); // it was of the file before
+    if (!video) showCover(); // else the picture before stays until the film has one
+    troubles->withdraw("playback");
     player_->begin();
 }
 

@@ -306,6 +306,23 @@ TEST_F(Movie, AFileThatReplacedAnotherLeavesItsRangeToUndo) {
     EXPECT_EQ(source->playbackRange(), later);
 }
 
+TEST_F(Movie, ThePictureStaysUntilTheNextFileHasOne) {
+    const Clips folder;
+    open(film(), HYMoviePlaybackModePlayOnce);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows(0));
+    ASSERT_TRUE(shows(5, 5));
+    const auto show = [&](const QString& path) {
+        source->fileReference =
+            make<HYFileReference>(nullptr, QUrl::fromLocalFile(path), HYFileReferenceModeAbsolutePath);
+    };
+    show(folder.make("later.mov", "-i " + film() + " -vf trim=start_frame=10,setpts=PTS-STARTPTS"));
+    EXPECT_EQ(shown(), 5);
+    EXPECT_TRUE(shows(10, 0));
+    show(folder.path("missing.mov"));
+    EXPECT_EQ(shown(), -1);
+}
+
 TEST_F(Movie, ThePictureWaitsForSoundThatIsHeldBack) {
     open(film(), HYMoviePlaybackModeLoop);
     const auto ear = std::make_shared<Ear>();
