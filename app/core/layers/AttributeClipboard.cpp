@@ -69,6 +69,7 @@ void pasteAttributesFromPastboard(HYVideoLayerSetting& setting, const std::optio
     });
     const QVariantMap sources = entriesFor(inputKeys, record["sources"]), files = record["files"].toMap();
     DocumentSources(*show).addFileReferencesFromPropertyListArray(clipboardItems().value(0)[filesType].toList());
+    const InputsTogether oneFrame;
     for (const QString& key : setting.ports().fileReferenceInputKeys) { // the path alone would not be saved
         const auto file = show->fileRepository->fileReferenceForIdentifier(files[key].toString());
         if (values.take(key).isValid() && (file || !files.contains(key))) setting.setInput({.file = file}, key);

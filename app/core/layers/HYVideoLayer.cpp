@@ -322,7 +322,8 @@ void HYVideoLayer::updateHeldBackCalls() {
     const Setting live = liveSetting();
     const bool areHeldBack = live && areCallsHeldBack(*live, document());
     if (areHeldBack == areCallsHeldBack_) return;
-    std::lock_guard state(stateLock()); // a frame that may call has ended before other lines come
+    if (!areHeldBack) takeWaitingInputs(); // the program may still have the lines before
+    std::lock_guard state(stateLock());    // a frame that may call has ended before other lines come
     areCallsHeldBack_ = areHeldBack;
 }
 
@@ -361,6 +362,7 @@ void HYVideoLayer::takeRequest(Notices& notices) {
     if (!request || isCleanedUp_) return;
     if (request->setting) {
         turnOn(request->setting, notices);
+        takeWaitingInputs(); // what was written with a source comes with it
         updateHeldBackCalls();
     } else if (liveSetting()) {
         takeOff(request->endsAtOnce, notices);

@@ -375,15 +375,19 @@ void HYVideoLayerSetting::tellOfChange(const QString& key, const InputContent& b
         inputUndo.didEdit(key, InputState::of(*this, key, before));
 }
 
-// Its name, and what its editor hides, are those of its last render, and nobody else may draw it.
 void HYVideoLayerSetting::inputDidChange(const QString& key, const InputContent& before) {
     HYProtocolRenderer::inputDidChange(key, before);
+    tellOfChange(key, before);
+}
+
+// Its name, and what its editor hides, are those of its last render, and nobody else may draw it.
+void HYVideoLayerSetting::needsRender() {
+    HYProtocolRenderer::needsRender();
     const auto owner = layer();
     const auto stack = owner ? owner->stack() : nullptr;
     const bool isByItself = stateLock().isHeldByCurrentThread();
     if (stack && !isByItself && owner->settingWithIdentifier(identifier()).get() == this)
         stack->renderSettingsOnce({refOf(this)});
-    tellOfChange(key, before);
 }
 
 // A composition that a show has brought along calls none.

@@ -85,6 +85,7 @@ public:
 
 protected:
     void inputDidChange(const QString& key, const InputContent& before) override;
+    void needsRender() override;
     void setup() override;
 
 private:

@@ -48,6 +48,7 @@ void LayerStack::setup() {
         show->undo->steps().performStep = [weak = weakOf(this)](const Block& step) {
             const auto stack = isMainThread() ? weak.lock() : nullptr;
             if (!stack) return step();
+            const InputsTogether inputs;
             const LiveSwitches::Together oneFrame(*stack);
             step();
         };

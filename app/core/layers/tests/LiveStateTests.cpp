@@ -4,6 +4,7 @@
 #include "app/core/rendering/templates/HYFilterTemplateRepository.h"
 #include "app/core/sources/base/AwaitedSource.h"
 #include "app/core/sources/base/SourceFilters.h"
+#include "app/core/sources/repository/SourceAddresses.h"
 
 #include <random>
 
@@ -233,6 +234,39 @@ TEST_F(LiveState, CoversNothingBeforeItsFirstFrame) {
     layer->shutdownForced(true);
     layer->toggleActiveState();
     EXPECT_FALSE(layer->isOpaque);
+}
+
+TEST_F(LiveState, NoFrameShowsHalfOfWhatAScriptHasSent) {
+    const Layer layer = addLayer();
+    layer->toggleActiveState();
+    ASSERT_TRUE(spinUntil([&] { return layer->liveState() == Live; }));
+    std::atomic<int> frames = 0, mixed = 0;
+    Repeating program([&] {
+        render(*layer);
+        mixed += layer->valueForOutputKey("outX") != layer->valueForOutputKey("outY");
+        ++frames;
+    });
+    ASSERT_TRUE(spinUntil([&] { return frames > 0; }));
+    double sent = 0;
+    while (frames < 500) {
+        ++sent;
+        applySentInputValues(*layer->editSetting(), {{"x", sent}, {"y", sent}}, show);
+    }
+    EXPECT_TRUE(spinUntil([&] { return layer->valueForOutputKey("outY") == sent; }));
+    EXPECT_EQ(mixed, 0);
+}
+
+TEST_F(LiveState, ASourceBringsAlongWhatWasSentWithIt) {
+    const auto next = addCamera();
+    const Layer layer = addLayer();
+    layer->toggleActiveState();
+    ASSERT_TRUE(spinUntil([&] { return layer->liveState() == Live; }));
+    render(*layer);
+    const InputsTogether request; // has still to end
+    applySentInputValues(*layer->editSetting(), {{videoA, next->identifier()}, {"x", 5.0}}, show);
+    ASSERT_TRUE(spinUntil([&] { return layer->sourceForInputKey(videoA) == next; }));
+    render(*layer);
+    EXPECT_EQ(layer->valueForOutputKey("outX"), 5.0);
 }
 
 TEST_F(LiveState, NoFrameShowsHalfAVariant) {

@@ -173,6 +173,7 @@ void HYProtocolRenderer::clearVideoInputs() {
 
 void HYProtocolRenderer::scheduleSignalForInputKey(const QString& key) {
     if (!inputKeys().contains(key)) return;
+    InputsTogether::showSoFar();
     {
         std::lock_guard lock(signalsMutex_);
         for (Signals* waiting : {&signalsForProgram_, &signalsForPreview_}) {
@@ -335,20 +336,25 @@ static QVariant colorFromRemoteControl(QVariantMap parts) {
     return convertedPortValue(parts, PortType::Color);
 }
 
+// A source may be on air at once, and then brings the values along. A signal does something with both.
 void HYProtocolRenderer::applyInputValues(const QVariantMap& values, const SourceLookup& lookup) {
+    QMap<QString, Ref<RenderedSource>> sources;
+    QStringList pressed;
     for (auto entry = values.begin(); entry != values.end(); ++entry) {
         const QString& key = entry.key();
         const QString type = portType(key);
         const bool isColor = type == PortTypeColor && entry->typeId() == QMetaType::QVariantMap;
         const QVariant value = isColor ? colorFromRemoteControl(entry->toMap()) : *entry;
         if (key.endsWith(HYProtocolSuffixTypeSignal)) {
-            if (value.toBool()) scheduleSignalForInputKey(key); // else it comes back as it was told
+            if (value.toBool()) pressed.append(key); // else it comes back as it was told
         } else if (type == PortTypeImage && value.typeId() == QMetaType::QString) {
-            setInput({.source = lookup(value.toString())}, key);
+            sources.insert(key, lookup(value.toString()));
         } else if (value.isValid() && inputKeys().contains(key) && value != valueForInputKey(key)) {
             setInput({.value = value}, key);
         }
     }
+    for (const auto& [key, source] : sources.asKeyValueRange()) setInput({.source = source}, key);
+    for (const QString& key : std::as_const(pressed)) scheduleSignalForInputKey(key);
 }
 
 QVariantMap HYProtocolRenderer::propertyListFromInputValues() const {

@@ -82,7 +82,8 @@ public:
     Ref<HYFileReference> fileReferenceForInputKey(const QString& key) const { return fileReferences_.value(key); }
     QList<Ref<HYFileReference>> allFileReferences() const { return fileReferences_.values(); }
 
-    // A signal is on for one program render and one preview render, whichever comes first for each.
+    // A signal is on for one program render and one preview render, whichever comes first for each. What this thread
+    // has written before is there by then.
     void scheduleSignalForInputKey(const QString& key);
     // Whether one waits for both.
     bool hasUnseenSignals() const;
@@ -118,7 +119,8 @@ public:
 
 protected:
     // An input has something else than before, or a signal; or its file has moved. On the thread that made the change.
-    virtual void inputDidChange(const QString& /*key*/, const InputContent& /*before*/) { hasChanged_ = true; }
+    virtual void inputDidChange(const QString& /*key*/, const InputContent& /*before*/) { needsRender(); }
+    void needsRender() override { hasChanged_ = true; }
     // After a render: gives the renderer's inputs what the composition writes into them. That is a step of undo only if
     // a hand has asked for it, and what the composition makes of an edit belongs to that.
     void writeInputsOf(HYProtocolRenderer& renderer) const;

@@ -40,7 +40,7 @@ QVariant HYQCPatchProxy::valueForUndefinedKey(const QString& key) const {
     return outputIndexes_.contains(port) ? outputValue(port) : inputValue(port);
 }
 
-bool HYQCPatchProxy::setValue(const QVariant& value, const QString& key) {
+bool HYQCPatchProxy::setValue(const QVariant& value, const QString& key, bool waits) {
     const auto index = inputIndexes_.constFind(key);
     if (index == inputIndexes_.cend()) return false;
     bool observed = Observation::isObserved(*this, key);
@@ -51,17 +51,29 @@ bool HYQCPatchProxy::setValue(const QVariant& value, const QString& key) {
         std::lock_guard lock(mutex_);
         Port& port = inputs_[*index];
         const QVariant now = port.type == PortType::Index && isNumber(value) ? integerValue(value).value_or(0) : value;
-        if (!port.isQueued) queue_.push_back(*index);
-        port.isQueued = true;
         isDetached = isDetached_;
         before = std::exchange(port.value, now);
-        isEdited_ |= isMainThread() && !isFromElsewhere && before != now;
+        waits ? waiting_.push_back(*index) : enqueue(*index);
+        (waits ? isWaitingEdited_ : isEdited_) |= isMainThread() && !isFromElsewhere && before != now;
         observed = observed && before != now; // 1 and 1.0 are the same
         if (observed)
             unannounced_.push_back({key, before, now, isFromElsewhere, ChangesFromElsewhere::areOvertaking()});
     }
     if (observed) announceInputChanges();
     return !isDetached;
+}
+
+void HYQCPatchProxy::enqueue(int input) {
+    Port& port = inputs_[input];
+    if (!std::exchange(port.isQueued, true)) queue_.push_back(input);
+    port.next = port.value;
+}
+
+void HYQCPatchProxy::takeWaitingValues() {
+    std::lock_guard lock(mutex_);
+    for (int input : waiting_) enqueue(input);
+    waiting_.clear();
+    isEdited_ |= std::exchange(isWaitingEdited_, false);
 }
 
 void HYQCPatchProxy::announceInputChanges() {
@@ -93,7 +105,7 @@ void HYQCPatchProxy::setInputValuesForNextRenderCycle(CompositionRenderer& rende
         std::lock_guard lock(mutex_);
         for (int index : queue_) {
             inputs_[index].isQueued = false;
-            taken_.emplace_back(index, inputs_[index].value);
+            taken_.emplace_back(index, std::exchange(inputs_[index].next, {}));
         }
         queue_.clear();
         hasRenderedEdit_ = std::exchange(isEdited_, false);

@@ -24,8 +24,9 @@ public:
     QVariant inputValue(const QString& key) const;
     QVariant outputValue(const QString& key) const;
     // An invalid value clears the input. False for what is no input, and after `detach`: then nobody will see the value
-    // but those who ask here.
-    bool setValue(const QVariant& value, const QString& inputKey);
+    // but those who ask here. The composition gets one that `waits` after `takeWaitingValues`, with all others.
+    bool setValue(const QVariant& value, const QString& inputKey, bool waits = false);
+    void takeWaitingValues();
 
     // Right before and right after each render, by the thread that renders.
     void setInputValuesForNextRenderCycle(CompositionRenderer& renderer);
@@ -46,7 +47,8 @@ private:
         QString key; // fixed, as the type
         PortType type;
         QVariant value;
-        bool isQueued = false; // for the next render
+        QVariant next = {}; // for the next render, if it is queued
+        bool isQueued = false;
     };
     struct InputChange {
         QString key;
@@ -54,6 +56,7 @@ private:
         bool isFromElsewhere = false, isOvertaking = false;
     };
     QString portKey(const QString& key) const;
+    void enqueue(int input); // with the mutex held
     void announceInputChanges();
 
     QHash<QString, int> inputIndexes_, outputIndexes_; // fixed
@@ -63,9 +66,11 @@ private:
     mutable std::mutex mutex_; // the innermost lock: nobody is called with it held
     std::vector<Port> inputs_, outputs_;
     std::vector<int> queue_;              // inputs to be set, in the order of their first writing
+    std::vector<int> waiting_;            // inputs that were written, and are not to be set yet
     std::deque<InputChange> unannounced_; // in the order of writing
     bool isAnnouncementDue_ = false;      // the main thread has been asked to announce
     bool isEdited_ = false;               // since the last render
+    bool isWaitingEdited_ = false;        // likewise, by what waits
     bool isDetached_ = false;
 };
 

@@ -239,7 +239,7 @@ QVariant HYRenderer::storedValue(const QString& key) const {
 }
 
 bool HYRenderer::setValue(const QVariant& value, const QString& key) {
-    if (auto proxy = liveProxy(); proxy && proxy->setValue(value, key)) return false;
+    if (auto proxy = liveProxy(); proxy && proxy->setValue(value, key, InputsTogether::keepBack(*this))) return false;
     if (!inputKeys().contains(key)) {
         velaLog(LogRendering, 1, QStringLiteral("%1 does not have an input named %2").arg(description(), key));
         return false;
@@ -254,6 +254,39 @@ bool HYRenderer::setValue(const QVariant& value, const QString& key) {
             QStringLiteral("HYRenderer::setValue - Accessing method without initialized QCRenderer, storing values for "
                            "later use"));
     velaLog(LogRendering, 4, QStringLiteral("%1\nValue: %2\tKey: %3 ").arg(description(), textForLog(key, value), key));
+    return true;
+}
+
+void HYRenderer::takeWaitingInputs() {
+    if (const auto proxy = liveProxy()) proxy->takeWaitingValues();
+    needsRender(); // a render that came in between has shown none of them
+}
+
+static thread_local InputsTogether* outermost = nullptr;
+
+InputsTogether::InputsTogether() {
+    if (!outermost) outermost = this;
+}
+
+InputsTogether::~InputsTogether() {
+    if (outermost != this) return;
+    outermost = nullptr; // first: who hears of it may write in turn
+    show();
+}
+
+void InputsTogether::showSoFar() {
+    if (outermost) outermost->show();
+}
+
+void InputsTogether::show() {
+    const auto written = std::exchange(renderers_, {});
+    for (const auto& renderer : written) renderer->takeWaitingInputs();
+}
+
+bool InputsTogether::keepBack(HYRenderer& renderer) {
+    if (!outermost) return false;
+    if (const auto written = refOf(&renderer); !outermost->renderers_.contains(written))
+        outermost->renderers_.append(written);
     return true;
 }
 

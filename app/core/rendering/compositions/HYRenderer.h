@@ -62,6 +62,8 @@ public:
     virtual bool setValue(const QVariant& value, const QString& inputKey);
     // What the system tells the composition is no edit, so overrides of `setValue` don't hear of it.
     void feedValue(const QVariant& value, const QString& inputKey) { HYRenderer::setValue(value, inputKey); }
+    // The next render gets what `InputsTogether` has kept back until now.
+    void takeWaitingInputs();
     // As of the last render; invalid without an instance.
     QVariant valueForOutputKey(const QString& key) const;
     QVariant valueForOutputKey(const QString& key, PortType type) const;
@@ -85,6 +87,8 @@ public:
     RecursiveLock& rendererInstanceLock() const { return rendererInstanceLock_; }
 
 protected:
+    // Something was written that the last render has not shown.
+    virtual void needsRender() {}
     // What the system tells every instance, by input; inputs that are not there are passed over.
     virtual QVariantMap systemValues() const { return {}; }
     // The next instance does not get what was restored for the input.
@@ -126,6 +130,25 @@ public:
 
 private:
     HYRenderer& renderer_;
+};
+
+// While one lives, no frame shows what this thread writes to the inputs of renderers. After that one frame shows all of
+// it, and no new name stands beside an old number. It can be read back at once. Nothing may wait for a frame meanwhile,
+// nor serve events.
+class InputsTogether {
+public:
+    InputsTogether();
+    ~InputsTogether();
+    InputsTogether(const InputsTogether&) = delete;
+    // For what is about to do something with the inputs as they were written until now.
+    static void showSoFar();
+
+private:
+    friend class HYRenderer;
+    static bool keepBack(HYRenderer& renderer); // whether one lives on this thread
+    void show();
+
+    QList<Ref<HYRenderer>> renderers_; // that were written to
 };
 
 // Posted by a renderer around changes of its ports that no user makes.

@@ -10,6 +10,7 @@
 #include "libs/accounts/protocols/ServiceAccount.h"
 #include "platform/data/PropertyList.h"
 #include "platform/graphics/Canvas.h"
+#include "platform/threads/RunLoopThread.h"
 
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
@@ -157,6 +158,40 @@ TEST(HYProtocolRenderer, ASignalIsOnForOneRenderOfEachTarget) {
     layer->setValue(true, "go_TypeSignal");
     render(*layer);
     EXPECT_EQ(layer->valueForInputKey("go_TypeSignal"), false);
+}
+
+TEST(HYProtocolRenderer, WhatIsWrittenTogetherIsDrawnTogether) {
+    const auto renderer = make<HYProtocolRenderer>(compositionOf(
+        {{"name", "string", "drawnName"}, {"number", "number", "drawnNumber"}, {"go_TypeSignal", "boolean", "went"}}));
+    RunLoopThread program("program");
+    const auto drawn = [&] {
+        Semaphore isDrawn;
+        program.post([&] {
+            renderer->setValueForSignalInputKeysForType(true, *renderer);
+            render(*renderer);
+            isDrawn.give();
+        });
+        isDrawn.take();
+        return QVariantList{renderer->valueForOutputKey("drawnName"), renderer->valueForOutputKey("drawnNumber"),
+                            renderer->valueForOutputKey("went")};
+    };
+    drawn();
+    renderer->setValue("Ann", "name");
+    renderer->setValue(1.0, "number");
+    {
+        const InputsTogether oneFrame;
+        renderer->setValue("Bob", "name");
+        renderer->setValue(2.0, "number");
+        EXPECT_EQ(renderer->valueForInputKey("name"), "Bob");
+        EXPECT_EQ(drawn(), (QVariantList{"Ann", 1.0, false}));
+    }
+    EXPECT_TRUE(renderer->isDue(1, 0)) << "a filter is drawn only then";
+    EXPECT_EQ(drawn(), (QVariantList{"Bob", 2.0, false}));
+
+    const InputsTogether request;
+    renderer->setValue("Cid", "name");
+    renderer->scheduleSignalForInputKey("go_TypeSignal");
+    EXPECT_EQ(drawn(), (QVariantList{"Cid", 2.0, true})) << "it does something with that name";
 }
 
 TEST(HYProtocolRenderer, ACompositionSetsItsOwnInputs) {

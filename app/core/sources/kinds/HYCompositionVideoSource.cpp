@@ -57,8 +57,8 @@ public:
         : HYProtocolRenderer(compositionTemplate), source_(source) {}
 
 protected:
-    void inputDidChange(const QString& key, const InputContent& before) override {
-        HYProtocolRenderer::inputDidChange(key, before);
+    void needsRender() override {
+        HYProtocolRenderer::needsRender();
         const bool isByItself = stateLock().isHeldByCurrentThread();
         if (const auto source = source_.lock(); source && !isByItself) source->contentDidChange();
     }

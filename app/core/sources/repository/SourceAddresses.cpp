@@ -28,6 +28,7 @@ HYProtocolRenderer::SourceLookup addressedSourcesOf(const Ref<Show>& show) {
 }
 
 void applySentInputValues(HYProtocolRenderer& renderer, QVariantMap values, const Ref<Show>& show) {
+    const InputsTogether oneFrame;
     for (const QString& key : renderer.ports().fileReferenceInputKeys) {
         const QString path = pathFromRemoteControl(values.value(key).toString());
         if (!path.startsWith('/') || !show || !show->fileRepository) continue;
