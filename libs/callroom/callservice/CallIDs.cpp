@@ -1,5 +1,7 @@
 #include "libs/callroom/callservice/CallIDs.h"
 
+#include "platform/data/Files.h"
+
 #include <QDir>
 #include <QMessageAuthenticationCode>
 #include <QRandomGenerator>
@@ -21,21 +23,13 @@ QByteArray randomBytes(int count) {
 } // namespace
 
 Result<QByteArray> secretAt(const QString& path) {
-    QFile file(path);
-    const auto failure = [&] { return Error::describing(errorDomain, 1, path + ": " + file.errorString()); };
-    if (!file.exists()) {
+    if (!QFile::exists(path)) {
         QDir().mkpath(QFileInfo(path).absolutePath());
         const QByteArray made = randomBytes(secretLength).toBase64(encoding);
-        if (!file.open(QIODevice::WriteOnly | QIODevice::NewOnly, QFile::ReadOwner | QFile::WriteOwner))
-            return failure();
-        if (file.write(made) != made.size() || !file.flush()) {
-            const Error full = failure();
-            file.remove(); // else what there is of it would be taken for the secret, and refused for good
-            return full;
-        }
-        file.close();
+        if (const auto written = writeFileAtomically(path, made, 0600); !written) return written.error();
     }
-    if (!file.open(QIODevice::ReadOnly)) return failure();
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly)) return Error::describing(errorDomain, 1, path + ": " + file.errorString());
     return file.readAll();
 }
 
