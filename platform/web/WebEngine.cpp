@@ -69,7 +69,9 @@ void openPort(int port) {
 // machines and in many containers, the engine would end the whole program as soon as it is opened.
 bool canIsolatePages() {
     static const bool can = [] {
-        if (qEnvironmentVariableIsSet(WithoutSandbox)) return true; // then nobody asks for them
+        // Who switched the sandbox off, by either way, needs none.
+        if (qEnvironmentVariableIsSet(WithoutSandbox) || qgetenv("QTWEBENGINE_CHROMIUM_FLAGS").contains("--no-sandbox"))
+            return true;
         const auto status = std::make_shared<std::promise<int>>();
         const auto ended = [status](int result) { status->set_value(result); };
         return !startDetached("unshare", {"--user", "true"}, ended) || status->get_future().get() == 0;
