@@ -5,7 +5,6 @@
 #include "app/base/shell/Openers.h"
 #include "app/base/shell/windows/NMProgressController.h"
 #include "app/base/uikit/controls/menus/HYMenu.h"
-#include "app/core/document/Departure.h"
 #include "app/core/document/HYDocumentController.h"
 #include "app/launch/HYApplication.h"
 #include "app/launch/QuitSignals.h"
@@ -207,7 +206,7 @@ void HYAppDelegate::quitUnasked() {
 
 void HYAppDelegate::quitWithoutDisplay() {
     quitUnasked();
-    Departure::stopAllOutputs(); // it may have been quitting, and not so far
+    LaunchSteps::run(LaunchSteps::HasLostDisplay);
 }
 
 void HYAppDelegate::askBeforeSessionEnds(QSessionManager& session) {

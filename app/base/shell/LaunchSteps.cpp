@@ -35,6 +35,7 @@ const Phase& phase(LaunchSteps::Phase which) {
         {"will terminate",
          {"CloseDocuments", "EndFeeds", "EndBroadcasts", "SaveAccounts", "VirtualAudioDriverReset",
           "DeckLinkBrowserStop", "CallRoomTLSCleanup", "WipePreferences"}},
+        {"has lost its display", {"StopOutputs", "EndBroadcasts"}},
     };
     return phases[which];
 }

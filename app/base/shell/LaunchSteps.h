@@ -22,6 +22,7 @@ public:
         IsEndedFromOutside,  // it has to quit, and nobody can be asked
         ShouldTerminate,     // the user wants to quit, or has to
         WillTerminate,       // nothing runs after these
+        HasLostDisplay,      // in place of the last ones, where windows can't be closed any more
     };
 
     // Several may serve one step; among them no order is promised. False, with a line in the log, for an unknown step.

@@ -13,8 +13,10 @@
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
 
+#include <QCoreApplication>
 #include <QDeadlineTimer>
-#include <QEventLoop>
+#include <QEvent>
+#include <thread>
 
 namespace vela {
 
@@ -24,13 +26,14 @@ constexpr int mostLooks = 6;
 
 int openTurns = 0; // of all services
 
-// A request that is still on its way when the process ends would leave its broadcast open.
+// A request that is still on its way when the process ends would leave its broadcast open. Its answer comes by the main
+// queue. Nothing else is served, as the display may have gone, and whoever looks there would end the process.
 void waitForTurns() {
-    QEventLoop loop;
     const QDeadlineTimer deadline(std::chrono::seconds(10));
-    const Timer waking(Queue::main(), Seconds(0.1), [] {});
-    while (openTurns > 0 && !deadline.hasExpired())
-        loop.processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
+    while (openTurns > 0 && !deadline.hasExpired()) {
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::User);
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
 }
 
 const bool provided = LaunchSteps::provide("EndBroadcasts", waitForTurns);

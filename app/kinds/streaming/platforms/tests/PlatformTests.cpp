@@ -1,4 +1,5 @@
 #include "PlatformTest.h"
+#include "app/base/shell/LaunchSteps.h"
 #include "libs/accounts/kinds/NMFacebookAccount.h"
 #include "libs/accounts/kinds/NMScreen9Account.h"
 #include "libs/accounts/web/YouTubeQuota.h"
@@ -157,6 +158,17 @@ TEST_F(Platforms, AStopDuringTheStartAndAClosedShowLeaveNothingOpen) {
     manager.removeAccount(manager.accountsFor(facebook).first());
     show->cleanup();
     settle();
+    EXPECT_EQ(table()[1].createdAndEnded(), Counts(1, 1));
+}
+
+// As at a log-out.
+TEST_F(Platforms, ABroadcastEndsBeforeAProgramWhoseDisplayHasGone) {
+    const auto service = serviceOf(addOutputWithChoice(facebook));
+    ASSERT_TRUE(prepare(service));
+    bool hasEnded = false;
+    service->endStreamWithPendingReconnect(false, [&](const Error&) { hasEnded = true; });
+    LaunchSteps::run(LaunchSteps::HasLostDisplay);
+    EXPECT_TRUE(hasEnded);
     EXPECT_EQ(table()[1].createdAndEnded(), Counts(1, 1));
 }
 
