@@ -33,9 +33,9 @@ const Phase& phase(LaunchSteps::Phase which) {
         // Outputs go first, so that every recording is a closed file before anything that it needs is gone.
         {"should terminate", {"StopOutputs"}},
         {"will terminate",
-         {"CloseDocuments", "EndFeeds", "EndBroadcasts", "SaveAccounts", "VirtualAudioDriverReset",
+         {"CloseDocuments", "PanelLights", "EndFeeds", "EndBroadcasts", "SaveAccounts", "VirtualAudioDriverReset",
           "DeckLinkBrowserStop", "CallRoomTLSCleanup", "WipePreferences"}},
-        {"has lost its display", {"StopOutputs", "EndBroadcasts"}},
+        {"has lost its display", {"StopOutputs", "EndBroadcasts", "PanelLights"}},
     };
     return phases[which];
 }

@@ -15,7 +15,7 @@ void quit() {
 }
 
 const bool provided = LaunchSteps::provide("XkeysDevices", [] { HYXkeysDeviceManager::shared(); }) &&
-                      LaunchSteps::provide("CloseDocuments", quit);
+                      LaunchSteps::provide("PanelLights", quit);
 
 } // namespace
 

@@ -1,4 +1,5 @@
 #include "ControlTest.h"
+#include "app/base/shell/LaunchSteps.h"
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/HYVideoLayerSetting.h"
 #include "app/core/layers/LayerStack.h"
@@ -197,6 +198,16 @@ TEST_F(Panels, ShowNothingStale) {
     show->close();
     EXPECT_TRUE(panel->lit.empty());
     EXPECT_FALSE(other->interactor());
+}
+
+// As at a log-out.
+TEST_F(Panels, GoDarkThoughTheDisplayHasGone) {
+    const VirtualPanel panel("dark", 1029);
+    setupOf(*show, "dark")->remoteSurface = desk;
+    desk->setButtons({{1, 0, 1, 1, "", Live}});
+    ASSERT_THAT(panel.lit, ElementsAre(40));
+    LaunchSteps::run(LaunchSteps::HasLostDisplay);
+    EXPECT_TRUE(panel.lit.empty());
 }
 
 TEST_F(Panels, AreStoredWithTheShow) {
