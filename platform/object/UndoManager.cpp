@@ -28,11 +28,7 @@ struct UndoManager::Step {
     QString name;
     std::vector<Action> actions;
     bool isFromElsewhere = false, isOvertaken = false;
-
-    bool isAlive() const {
-        return isOvertaken ||
-               std::any_of(actions.begin(), actions.end(), [](const Action& a) { return !a.target.expired(); });
-    }
+    int64_t number = 0; // counts them
 };
 
 // An action may own an object whose end calls the manager again. So actions are moved out first and freed last.
@@ -50,15 +46,24 @@ struct UndoManager::State {
     bool isUndoing = false, isRedoing = false;
     bool groupsByEvent = true;
     int levelsOfUndo = 0, disabled = 0;
-    Weak<Object> protectedTarget;
+    struct Protected {
+        Weak<Object> target;
+        int64_t since; // the number of the first step that may change it
+    };
+    std::vector<Protected> protectedTargets;
 
     bool isRecording() const { return !isUndoing && !isRedoing; }
     bool isHeldOpen() const { return level > int(hasTurn); }
 
+    bool isProtected(const Step& step, const Action& action) const {
+        return std::ranges::any_of(protectedTargets, [&](const Protected& each) {
+            return step.number < each.since && isSameObject(action.target, each.target);
+        });
+    }
     // Whether anything comes of taking it back now. Its targets may all be gone.
     bool isPossible(const Step& step) const {
-        const auto isProtected = [this](const Action& a) { return isSameObject(a.target, protectedTarget); };
-        return step.isAlive() && std::ranges::none_of(step.actions, isProtected);
+        const auto counts = [&](const Action& a) { return !a.target.expired() && !isProtected(step, a); };
+        return step.isOvertaken || std::ranges::any_of(step.actions, counts);
     }
     const Step* latest(const Steps& steps) const {
         auto found = std::find_if(steps.rbegin(), steps.rend(), [this](const Step& step) { return isPossible(step); });
@@ -207,6 +212,7 @@ void UndoManager::keepDeletion() {
     if (step.actions.empty()) return;
     if (!step.name.isEmpty()) step.name += QStringLiteral(" (Remote)");
     step.isFromElsewhere = true;
+    step.number = s.open.number;
     s.undo.push_back(std::move(step));
     dropped = s.dropOldest();
     post(UndoManagerDidCloseUndoGroupNotification);
@@ -276,7 +282,7 @@ void UndoManager::endUndoGrouping() {
 void UndoManager::closeStep() {
     State::Steps dropped;
     auto& s = *state_;
-    Step step = std::exchange(s.open, {});
+    Step step = std::exchange(s.open, Step{.number = s.open.number + 1});
     s.level = 0;
     s.hasTurn = s.turnIsOver = false;
     if (step.actions.empty() && !step.isOvertaken) return;
@@ -339,7 +345,8 @@ void UndoManager::replay(bool undoing) {
     while (!s.running.actions.empty()) {
         const Action action = std::move(s.running.actions.back());
         s.running.actions.pop_back();
-        if (auto target = action.target.lock()) thrown.guard([&] { action.handler(*target); });
+        if (auto target = action.target.lock(); target && !s.isProtected(s.running, action))
+            thrown.guard([&] { action.handler(*target); });
     }
     closeStep();
     s.isUndoing = s.isRedoing = false;
@@ -357,9 +364,16 @@ bool UndoManager::isRedoing() const {
     return state_->isRedoing;
 }
 
-void UndoManager::protect(const Ref<Object>& target) {
+void UndoManager::protect(const QList<Ref<Object>>& targets) {
     std::lock_guard guard(lock());
-    state_->protectedTarget = target;
+    auto& s = *state_;
+    const auto before = std::exchange(s.protectedTargets, {});
+    for (const auto& target : targets) {
+        const auto known =
+            std::ranges::find_if(before, [&](const auto& each) { return isSameObject(each.target, target); });
+        const int64_t next = s.open.number + !s.open.actions.empty();
+        s.protectedTargets.push_back({target, known == before.end() ? next : known->since});
+    }
 }
 
 bool UndoManager::canUndo() const {

@@ -39,9 +39,9 @@ public:
     bool canRedo() const;
     bool isUndoing() const;
     bool isRedoing() const;
-    // Undo and redo pass over steps that change this object. They stay, and come back when none or another is
-    // protected.
-    void protect(const Ref<Object>& target);
+    // Undo and redo leave alone what was changed of these objects before each was first among them. Steps that have
+    // changed nothing else are passed over, and come back when it is left out again.
+    void protect(const QList<Ref<Object>>& targets);
 
     void beginUndoGrouping();
     // Without a beginning nothing happens.

@@ -245,14 +245,17 @@ void HYDocument::updateAudioSampleRate() {
                                       {{HYDocumentSampleRateKey, rate}});
 }
 
-// Not even undo may open the cameras anew and rebuild the sound's graph on air.
+// Not even undo may open the cameras anew and rebuild the sound's graph on air, or give a stream another picture.
 void HYDocument::updateUseOfSettings() {
     const auto& outputs = *outputDestinationManager;
     const auto settings = showController->showSettings;
     settings->areInUse =
         isOnAir(std::max({showController->showState(), outputs.recordState(), outputs.streamState(),
                           outputs.playoutState(), outputs.ndiSenderState(), outputs.webRTCOutputState()}));
-    undo->steps().protect(settings->areInUse() ? settings : nullptr);
+    QList<Ref<Object>> inUse;
+    if (settings->areInUse()) inUse.append(settings);
+    for (const auto& output : outputs.toArray()) inUse += output->settingsInUse();
+    undo->steps().protect(inUse);
 }
 
 void HYDocument::startRenderingEngine() {

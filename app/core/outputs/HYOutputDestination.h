@@ -94,6 +94,8 @@ public:
     bool isWanted() const { return isWanted_; }
     // Also while it ends.
     bool isActive() const { return isWanted_ || isLive(); }
+    // What it was started with, while it runs: undo leaves that as it is. None for kinds that follow their settings.
+    virtual QList<Ref<Object>> settingsInUse() const { return {}; }
     // Once the show is open: starts what was live when the show was saved, if the kind `resumes`. What is held back
     // starts once the user allows it.
     virtual void restoreActivity();

@@ -156,7 +156,13 @@ void HYWriterOutputDestination::endRun(const Error&, bool, const Done& ended) {
     ended({});
 }
 
+QList<Ref<Object>> HYWriterOutputDestination::settingsInUse() const {
+    if (!isWriting_ || !isWanted()) return {};
+    return {settings(), videoProvider_, audioProvider_};
+}
+
 void HYWriterOutputDestination::startRun(Completion started) {
+    isWriting_ = true;
     start_ = std::make_shared<Start>(Start{std::move(started)});
     audioProvider_->startAudioProvider();
     videoProvider_->startVideoPoviderAndWaitForFrameWithCompletionHandler(

@@ -32,6 +32,7 @@ public:
     QVariantMap dictionaryRepresentation() const override;
     void restoreFromDictionaryRepresentation(const QVariantMap& dictionary) override;
     QList<HYSourceUse> uses(const Ref<HYSource>& source) const override;
+    QList<Ref<Object>> settingsInUse() const override;
 
     void videoProviderProvidesVideoFrame(HYVideoProvider& provider, const FrameSupplier& supplier) override;
     void outputDispatcherDidFinishWithError(HYOutputDispatcher& dispatcher, const Error& error) override;
@@ -72,6 +73,7 @@ private:
     Ref<HYVideoProvider> videoProvider_;
     Ref<HYAudioProvider> audioProvider_;
     std::shared_ptr<Start> start_;
+    bool isWriting_ = false; // since the first run that was led through a dispatcher, as all of its kind
     std::vector<Token> observations_;
     Timer watch_; // while it is live
 };

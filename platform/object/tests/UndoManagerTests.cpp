@@ -175,7 +175,7 @@ TEST_F(UndoManagerTest, PassesOverStepsThatChangeWhatIsProtected) {
     undo->registerUndoOfValue(format, "name", "Wide");
     format->name = "Upright";
     undo->setActionName("Turn");
-    undo->protect(format);
+    undo->protect({format});
     EXPECT_EQ(undo->undoActionName(), "") << "in the same turn";
     nextTurn();
     undo->undo();
@@ -185,15 +185,34 @@ TEST_F(UndoManagerTest, PassesOverStepsThatChangeWhatIsProtected) {
     undo->redo();
     EXPECT_EQ(layer->opacity(), 0.5);
 
-    undo->protect(nullptr);
+    undo->protect({});
     while (undo->canUndo()) undo->undo();
     EXPECT_EQ(format->name(), "Wide");
     EXPECT_EQ(layer->opacity(), 1.0);
-    undo->protect(format);
+    undo->protect({format});
     undo->redo();
     EXPECT_FALSE(undo->canRedo());
     EXPECT_EQ(format->name(), "Wide");
     EXPECT_EQ(layer->opacity(), 0.5);
+
+    nextTurn();
+    undo->registerUndoOfValue(format, "name", "Wide");
+    format->name = "Square";
+    nextTurn();
+    undo->protect({layer, format});
+    undo->undo();
+    EXPECT_EQ(format->name(), "Wide") << "what is changed meanwhile can be taken back";
+    EXPECT_FALSE(undo->canUndo());
+
+    undo->protect({});
+    set("name", "Title"); // with the format, in one step
+    undo->registerUndoOfValue(format, "name", "Wide");
+    format->name = "Upright";
+    nextTurn();
+    undo->protect({format});
+    undo->undo();
+    EXPECT_EQ(layer->name(), "Layer");
+    EXPECT_EQ(format->name(), "Upright");
 }
 
 TEST_F(UndoManagerTest, AGroupOpenedByHandOutlivesTurnsAndHoldsUndoBack) {

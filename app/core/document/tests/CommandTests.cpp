@@ -187,6 +187,24 @@ TEST_F(Commands, UndoChangesNoFormatOnAir) {
     }
 }
 
+TEST_F(Commands, UndoLeavesARunningOutputWhatItSends) {
+    const auto show = smallShow();
+    const auto reel = addReel(*show, "Reel", false);
+    const auto sound = reel->audioProvider();
+    const auto undo = show->undoManager();
+    endTurn();
+    undo->removeAllActions();
+    sound->changeWithUndo([&] { sound->selectAudioMix(HYAudioNoMix); });
+    reel->start();
+    ASSERT_TRUE(records(*reel));
+    undo->undo();
+    EXPECT_FALSE(sound->hasAudio());
+    reel->stop();
+    ASSERT_TRUE(spinUntil([&] { return undo->canUndo(); }, 30000));
+    undo->undo();
+    EXPECT_TRUE(sound->hasAudio());
+}
+
 TEST_F(Commands, DuringTheCountdownOptionCallsItOff) {
     const auto show = smallShow();
     show->showController->showSettings->startOffset = 1000;
