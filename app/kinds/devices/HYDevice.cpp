@@ -232,6 +232,8 @@ void HYDevice::removeVideoDelegate(const HYDeviceVideoDelegate* delegate) {
     video_.queue.sync([this] {
         if (!videoDelegates_.isEmpty()) return;
         video_.run(nullptr);
+        secondField_.cancel();
+        fields_ = {};
         if (connected()) endFailure(*this);
     });
 }
@@ -281,8 +283,20 @@ void HYDevice::captureDeviceDidOutputSampleBuffer(NMMCaptureDevice&, const Sampl
     if (isSound) {
         for (const auto& consumer : audioDelegates_.all()) consumer->providerDidOutputAudioSampleBuffer(*this, buffer);
     } else if (buffer->mediaType() == MediaType::Video) {
-        for (const auto& consumer : videoDelegates_.all()) consumer->deviceDidOutputVideoSampleBuffer(*this, buffer);
+        secondField_.cancel(); // came too late
+        const SampleBufferRef picture = fields_.first(buffer);
+        handOn(picture);
+        const double duration = picture == buffer ? 0 : picture->duration().seconds();
+        if (duration > 0)
+            secondField_ = Timer::once(video_.queue, Seconds(duration), [weak = weakOf(this)] {
+                if (const auto self = weak.lock()) self->handOn(self->fields_.second());
+            });
     }
+}
+
+void HYDevice::handOn(const SampleBufferRef& picture) {
+    if (!picture) return;
+    for (const auto& consumer : videoDelegates_.all()) consumer->deviceDidOutputVideoSampleBuffer(*this, picture);
 }
 
 // A machine that is too slow would fill the log.

@@ -3,6 +3,7 @@
 #include "app/core/interfaces/AudioInputDevice.h"
 #include "app/core/interfaces/RenderedSource.h"
 #include "app/kinds/devices/NMMCaptureDevice.h"
+#include "platform/frames/FieldSeparator.h"
 #include "platform/object/WeakList.h"
 
 namespace vela {
@@ -141,6 +142,7 @@ private:
     void loadSettingsAtRest() const;
     void receiveForAll() const;
     bool isSeen() const;
+    void handOn(const SampleBufferRef& picture);
     void reportFailure(const QString& reason);
     QString textOfTrouble() const;
 
@@ -151,7 +153,9 @@ private:
     WeakList<HYDeviceVideoDelegate> videoDelegates_;
     WeakList<HYAudioDataProviderDelegate> audioDelegates_;
     std::recursive_mutex tallyMutex_;
-    double lastDropLogged_ = -INFINITY; // belongs to the video queue
+    double lastDropLogged_ = -INFINITY; // belongs to the video queue, as the next two
+    FieldSeparator fields_;
+    Timer secondField_; // until it is due
 };
 
 // Names the device for a source that chooses it. Empty for none.

@@ -528,6 +528,25 @@ TEST_F(DeviceSources, AFeedThatVanishesIsStopped) {
     EXPECT_EQ(feed->running, 0);
 }
 
+// One after the other, as a camera of twice the rate would send them: whatever follows has time for each.
+TEST_F(DeviceSources, EachFieldOfAnInterlacedCameraIsAPictureInItsTime) {
+    const auto feed = make<ProbeFeed>("feed");
+    registry->addCaptureDevice(feed);
+    const auto source = addCamera();
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    const auto picture = PixelBuffer::create({16, 16}, PixelFormat::UYVY);
+    picture->attachments.fieldCount = 2;
+    feed->delegate()->captureDeviceDidOutputSampleBuffer(*feed, SampleBuffer::video(picture, {{1, 1}, {3, 1}}));
+    for (const double time : {3.0, 3.5}) {
+        ASSERT_TRUE(
+            eventually([&] { return source->unfilteredVideoFrame()->presentationTimestamp().seconds() >= time; }));
+        const auto shown = source->unfilteredVideoFrame();
+        EXPECT_EQ(shown->presentationTimestamp().seconds(), time);
+        EXPECT_EQ(shown->duration().seconds(), 0.5);
+        EXPECT_EQ(shown->imageBuffer()->attachments.fieldCount, 1);
+    }
+}
+
 TEST_F(DeviceSources, NothingStaysOfAnotherDeviceOrTime) {
     const auto fast = make<ProbeFeed>("fast"), slow = make<ProbeFeed>("slow");
     for (const auto& feed : {fast, slow}) registry->addCaptureDevice(feed);
