@@ -3,9 +3,11 @@
 #include "platform/data/Gzip.h"
 
 #include <QBuffer>
+#include <QColorSpace>
 #include <QImageReader>
 #include <QXmlStreamReader>
 #include <algorithm>
+#include <cmath>
 
 namespace vela {
 
@@ -50,7 +52,21 @@ QImage readPicture(QImageReader& reader, qint64 most) {
     int eighths = 8; // the steps in which JPEG files can be read smaller at no cost
     while (eighths > 1 && part(whole.width(), eighths) * part(whole.height(), eighths) * each > most) --eighths;
     if (eighths < 8) reader.setScaledSize({int(part(whole.width(), eighths)), int(part(whole.height(), eighths))});
-    return reader.read();
+    return inUsualColors(reader.read());
+}
+
+QImage inUsualColors(QImage picture) {
+    QColorSpace colors = picture.colorSpace();
+    // PNG files may mark sRGB by a curve that is nearly the same, for readers that know no better.
+    constexpr float nearlyUsual = 2.2f, tolerance = 0.0005f; // Adobe's is 2.1992
+    if (colors.transferFunction() == QColorSpace::TransferFunction::Gamma &&
+        std::abs(colors.gamma() - nearlyUsual) < tolerance)
+        colors.setTransferFunction(QColorSpace::TransferFunction::SRgb);
+    if (!colors.isValid() || colors == QColorSpace::SRgb) return picture;
+    picture.convertTo(picture.hasAlphaChannel() ? QImage::Format_ARGB32 : QImage::Format_RGB32);
+    picture.setColorSpace(colors);
+    picture.convertToColorSpace(QColorSpace::SRgb);
+    return picture;
 }
 
 QImage strangersPicture(const QByteArray& picture) {

@@ -7,9 +7,12 @@ class QImageReader;
 
 namespace vela {
 
-// Reads the next picture. One that takes more than `most` bytes, or than the reader allows, as large cameras take them,
-// comes smaller.
+// Reads the next picture, in the usual colours. One that takes more than `most` bytes, or than the reader allows, as
+// large cameras take them, comes smaller.
 QImage readPicture(QImageReader& reader, qint64 most = std::numeric_limits<qint64>::max());
+
+// The picture in sRGB, as all is drawn, whatever colours its profile names.
+QImage inUsualColors(QImage picture);
 
 // Whether the picture is a drawing that names other files. Those are read from this computer when it is decoded, so a
 // stranger's drawing would put them on air.

@@ -2,6 +2,7 @@
 #include "platform/graphics/PictureFile.h"
 
 #include <QBuffer>
+#include <QColorSpace>
 #include <QImageReader>
 #include <QImageWriter>
 #include <QScopeGuard>
@@ -66,6 +67,32 @@ TEST(PictureFile, AStrangersPhotoStandsUprightAndMayBeLarge) {
     writer.setTransformation(QImageIOHandler::TransformationRotate90); // how the camera was held
     ASSERT_TRUE(file.open(QIODevice::WriteOnly) && writer.write(photo));
     EXPECT_EQ(strangersPicture(file.data()).size(), QSize(360, 600));
+}
+
+// A logo in a composition has the same colours as in a source of its own.
+TEST(PictureFile, ComesInTheColorsInWhichAllIsDrawn) {
+    const QByteArray curve = QByteArray::fromHex("0000000467414d410000b18f0bfc6105"); // gAMA, 1 / 2.2
+    const struct {
+        const char* name;
+        QColorSpace profile;
+        QByteArray mark;
+        QColor color, expected;
+    } cases[] = {{"Adobe RGB", QColorSpace::AdobeRgb, {}, {90, 140, 60}, {53, 141, 50}},
+                 {"sRGB", QColorSpace::SRgb, {}, {30, 60, 90}, {30, 60, 90}},
+                 {"sRGB as ImageMagick marks it", {}, curve, {30, 60, 90}, {30, 60, 90}},
+                 {"unmarked", {}, {}, {30, 60, 90}, {30, 60, 90}}};
+    for (const auto& [name, profile, mark, color, expected] : cases) {
+        QImage picture(8, 8, QImage::Format_RGB32);
+        picture.fill(color);
+        picture.setColorSpace(profile);
+        QBuffer file;
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly) && picture.save(&file, "PNG"));
+        constexpr qsizetype afterHead = 33;
+        const QColor found = strangersPicture(QByteArray(file.data()).insert(afterHead, mark)).pixelColor(4, 4);
+        EXPECT_NEAR(found.red(), expected.red(), 2) << name;
+        EXPECT_NEAR(found.green(), expected.green(), 2) << name;
+        EXPECT_NEAR(found.blue(), expected.blue(), 2) << name;
+    }
 }
 
 TEST(PictureFile, OneThatIsTooLargeComesSmaller) {

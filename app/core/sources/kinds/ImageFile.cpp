@@ -5,7 +5,6 @@
 #include "platform/graphics/PictureFile.h"
 #include "platform/threads/ThreadChecks.h"
 
-#include <QColorSpace>
 #include <QXmlStreamReader>
 #include <unistd.h>
 
@@ -15,12 +14,8 @@ using namespace std::chrono_literals;
 
 static QImage readyToDraw(QImage picture) {
     if (picture.isNull()) return {};
-    const bool hasAlpha = picture.hasAlphaChannel();
-    if (picture.colorSpace().isValid() && picture.colorSpace() != QColorSpace::SRgb) {
-        picture.convertTo(hasAlpha ? QImage::Format_ARGB32 : QImage::Format_RGB32);
-        picture.convertToColorSpace(QColorSpace::SRgb);
-    }
-    picture.convertTo(hasAlpha ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32);
+    picture = inUsualColors(std::move(picture));
+    picture.convertTo(picture.hasAlphaChannel() ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32);
     return picture;
 }
 
