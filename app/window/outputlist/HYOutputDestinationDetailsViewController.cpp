@@ -13,8 +13,9 @@ QWidget* HYOutputDestinationDetailsViewController::loadView() {
 }
 
 void HYOutputDestinationDetailsViewController::viewDidLoad() {
-    token_ = output_->presentedDetails.observe(
-        this, [this](HYOutputDestination::Details) { presentDetails(); }, New | Initial);
+    tokens_.push_back(output_->presentedDetails.observe(
+        this, [this](HYOutputDestination::Details) { presentDetails(); }, New | Initial));
+    tokens_.push_back(output_->liveState.observe(this, [this](HYLiveState) { followStart(); }));
 }
 
 void HYOutputDestinationDetailsViewController::presentDetails() {
@@ -28,6 +29,16 @@ void HYOutputDestinationDetailsViewController::presentDetails() {
     endTypingIn(*view()); // somebody else or the show has started it
     removeAllChildren();
     if (child) addChild(child, view());
+    followStart();
+}
+
+// A platform may take a minute for that, and what is set meanwhile would not count for this run.
+void HYOutputDestinationDetailsViewController::followStart() {
+    if (!settings_) return;
+    const bool isStarting =
+        output_->isWanted() && output_->liveState() == HYLiveState::LiveStartup && hasViewFor(output_, StatusRole);
+    if (isStarting) endTypingIn(*settings_->view());
+    settings_->view()->setEnabled(!isStarting);
 }
 
 } // namespace vela

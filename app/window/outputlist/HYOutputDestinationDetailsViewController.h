@@ -8,7 +8,7 @@ class HYOutputDestination;
 
 // What lies below the head of an output's card: its settings, or its status when the output presents that and has such
 // a view. A kind adds the first for its settings, the second for itself in the StatusRole. Nothing is built before it
-// is shown.
+// is shown. While an output that has a status starts, its settings can only be read.
 class HYOutputDestinationDetailsViewController : public ViewController {
 public:
     explicit HYOutputDestinationDetailsViewController(const Ref<HYOutputDestination>& output) : output_(output) {}
@@ -19,10 +19,11 @@ protected:
 
 private:
     void presentDetails();
+    void followStart();
 
     const Ref<HYOutputDestination> output_;
     Ref<ViewController> settings_; // kept, with what the user has opened in it
-    Token token_;
+    std::vector<Token> tokens_;
 };
 
 } // namespace vela

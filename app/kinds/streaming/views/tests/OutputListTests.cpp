@@ -13,10 +13,12 @@
 #include "app/window/mixer/HYAudioControl.h"
 #include "app/window/mixer/HYAudioMixConfigurationManagerWindowController.h"
 #include "app/window/outputlist/HYOutputDestinationStackTableViewController.h"
+#include "app/window/outputlist/OutputStatusViewController.h"
 #include "libs/mediawriters/testservers/Servers.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/ui/Button.h"
 #include "platform/ui/PopUpButton.h"
+#include "platform/ui/Views.h"
 #include "platform/ui/tests/Answers.h"
 
 #include <QAbstractItemView>
@@ -43,7 +45,28 @@ struct SlowOutput : HYOutputDestination {
     Done ended;
 };
 
-const bool added = addOutputKind<SlowOutput>({.representedType = "SlowOutput", .settingsKey = "slowSettings"});
+// Begins when it is told to, too, and has a status.
+struct SlowStart : SlowOutput {
+    using SlowOutput::SlowOutput;
+    void beginRun(bool, const Done& done) override { begun = done; }
+    Done begun;
+};
+
+struct SlowSettingsView : ViewController {
+    QWidget* loadView() override {
+        auto* field = new QLineEdit;
+        field->setObjectName("slow");
+        return field;
+    }
+};
+
+struct SlowStatusView : ViewController {
+    QWidget* loadView() override { return new QWidget; }
+};
+
+const bool added = addOutputKind<SlowOutput>({.representedType = "SlowOutput", .settingsKey = "slowSettings"}) &&
+                   addOutputKind<SlowStart>({.representedType = "SlowStart", .settingsKey = "slowSettings"}) &&
+                   addView<SlowSettings, SlowSettingsView>() && addView<SlowStart, SlowStatusView>(StatusRole);
 
 // The list of a running show, worked as a user would. With VELA_GALLERY it leaves pictures in that folder.
 struct OutputList : WriterTest {
@@ -359,6 +382,19 @@ TEST_F(OutputList, WhatStillEndsCanBeStartedAgain) {
     button->click();
     output->ended({});
     EXPECT_EQ(button->title(), "Start");
+}
+
+// A stream would run with the account that was chosen before, and its row name the other.
+TEST_F(OutputList, NothingIsSetWhileAStreamStarts) {
+    const auto output = std::static_pointer_cast<SlowStart>(addKind("SlowStart"));
+    EXPECT_TRUE(find("slow")->isEnabled());
+    click("startOrStopOutputDestination:");
+    EXPECT_FALSE(find("slow")->isEnabled());
+    output->begun({});
+    EXPECT_THROW(find("slow"), std::runtime_error);
+    click("startOrStopOutputDestination:");
+    EXPECT_TRUE(find("slow")->isEnabled()) << "for the next start";
+    output->ended({});
 }
 
 TEST_F(OutputList, ReconnectingCanBeSwitchedOff) {
