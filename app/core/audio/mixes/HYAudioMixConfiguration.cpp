@@ -65,8 +65,8 @@ void HYAudioMixConfiguration::setup() {
         if (const auto engine = audioEngine_.lock()) engine->muteChangedForMixConfiguration(refOf(this));
         post(HYAudioMixConfigurationMuteChangedNotification);
     }));
-    observations_.push_back(followsMasterMixLayerVolumes.observe(this, [this](const auto&) {
-        for (const auto& row : layerRepresentations()) updateVolume(row);
+    observations_.push_back(observe(this, followsMasterMixLayerVolumes.name(), New | Old, [this](const Change& change) {
+        if (change.value<bool>() != change.old<bool>()) exchangeVolumes(change.value<bool>());
     }));
     observations_.push_back(NotificationCenter::shared().observe(
         this, HYLayerChangeNotification, nullptr, [this](const Notification& notification) {
@@ -294,6 +294,20 @@ void HYAudioMixConfiguration::updateVolume(const Ref<Row>& row) {
             row->volume = double(own); // comes back here
     }
     tellEngine(layer->connectedAudioSource());
+}
+
+// Who has them follow the program by mistake, or for a moment, gets the mix's own back.
+void HYAudioMixConfiguration::exchangeVolumes(bool areOfProgram) {
+    std::lock_guard rowsLock(rowsMutex_);
+    const auto own = std::exchange(ownVolumes_, {});
+    for (const auto& row : layerRepresentations()) {
+        const auto known = own.find(row->layerIdentifier());
+        if (areOfProgram)
+            ownVolumes_[row->layerIdentifier()] = row->volume();
+        else if (known != own.end())
+            row->volume = known->second;
+        updateVolume(row);
+    }
 }
 
 void HYAudioMixConfiguration::updateSoloActive() {

@@ -113,6 +113,7 @@ private:
     void observeRow(const Ref<Row>& row);
     void layerChanged(const Ref<Object>& layer);
     void updateVolume(const Ref<Row>& row);
+    void exchangeVolumes(bool areOfProgram);
     void updateSoloActive();
     void restoreRows();
     void tellEngine(const Ref<HYAudioSource>& source);
@@ -134,7 +135,8 @@ private:
     mutable std::recursive_mutex rowsMutex_;
     std::map<QString, QVariantMap> awaitedRows_;            // of layers that never came; they are stored, too
     std::map<QString, QVariantMap> removedRows_;            // of layers that may come back
-    std::map<QString, std::vector<Token>> rowObservations_; // by layer
+    std::map<QString, std::vector<Token>> rowObservations_; // by layer, as the next
+    std::map<QString, double> ownVolumes_;                  // while the rows have those of the program
 
     mutable std::mutex stateMutex_; // guards what follows; nothing is called under it
     std::shared_ptr<const Rows> rows_ = std::make_shared<Rows>();

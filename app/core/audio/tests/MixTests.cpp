@@ -111,6 +111,22 @@ TEST(Mixes, AreStored) {
     EXPECT_EQ(threshold, -12);
 }
 
+TEST(Mixes, GetTheirOwnVolumesBackFromThoseOfTheProgram) {
+    const auto show = make<Show>();
+    const auto engine = make<HYAudioGraph>(show->context());
+    const auto source = show->addSource("A", tone);
+    const auto mix = engine->createMix();
+    const auto row = mix->representationForLayer(layerOf(source));
+    const double ofProgram = row->volume;
+    mix->followsMasterMixLayerVolumes = false;
+    EXPECT_EQ(row->volume(), ofProgram);
+    row->volume = 0.25;
+    mix->followsMasterMixLayerVolumes = true;
+    EXPECT_EQ(row->volume(), ofProgram);
+    mix->followsMasterMixLayerVolumes = false;
+    EXPECT_EQ(row->volume(), 0.25);
+}
+
 TEST(Mixes, GiveEachSourceItsGain) {
     const auto show = make<Show>();
     const auto engine = make<HYAudioGraph>(show->context());
