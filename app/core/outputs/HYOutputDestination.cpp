@@ -214,6 +214,11 @@ void HYOutputDestination::restoreActivity() {
 
 // ---- Running
 
+QList<Ref<Object>> HYOutputDestination::settingsInUse() const {
+    if (!isWanted_ || detailsOfRun() == Details::Settings) return {};
+    return {settings()};
+}
+
 void HYOutputDestination::start() {
     requireMainThread();
     if (isWanted_) return didStart(outputError(HYOutputDestinationError::AlreadyActive));

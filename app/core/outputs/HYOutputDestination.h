@@ -94,8 +94,9 @@ public:
     bool isWanted() const { return isWanted_; }
     // Also while it ends.
     bool isActive() const { return isWanted_ || isLive(); }
-    // What it was started with, while it runs: undo leaves that as it is. None for kinds that follow their settings.
-    virtual QList<Ref<Object>> settingsInUse() const { return {}; }
+    // What it was started with, from the start to the end: undo leaves that as it is. None for kinds that follow their
+    // settings.
+    virtual QList<Ref<Object>> settingsInUse() const;
     // Once the show is open: starts what was live when the show was saved, if the kind `resumes`. What is held back
     // starts once the user allows it.
     virtual void restoreActivity();
@@ -171,6 +172,7 @@ protected:
     // A run has begun, also one that goes on.
     virtual void runDidBegin() { logEvent(QStringLiteral("Started")); }
     virtual QVariantMap usageAtStart() const { return {}; } // for the diagnostics
+    // A kind that follows its settings goes on to show them.
     virtual Details detailsOfRun() const { return Details::Status; }
     // Whether it is seen as live while it begins and ends.
     virtual bool showsItsSteps() const { return false; }

@@ -157,12 +157,12 @@ void HYWriterOutputDestination::endRun(const Error&, bool, const Done& ended) {
 }
 
 QList<Ref<Object>> HYWriterOutputDestination::settingsInUse() const {
-    if (!isWriting_ || !isWanted()) return {};
-    return {settings(), videoProvider_, audioProvider_};
+    auto inUse = HYOutputDestination::settingsInUse();
+    if (!inUse.isEmpty()) inUse << videoProvider_ << audioProvider_;
+    return inUse;
 }
 
 void HYWriterOutputDestination::startRun(Completion started) {
-    isWriting_ = true;
     start_ = std::make_shared<Start>(Start{std::move(started)});
     audioProvider_->startAudioProvider();
     videoProvider_->startVideoPoviderAndWaitForFrameWithCompletionHandler(

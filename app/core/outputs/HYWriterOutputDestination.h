@@ -73,7 +73,6 @@ private:
     Ref<HYVideoProvider> videoProvider_;
     Ref<HYAudioProvider> audioProvider_;
     std::shared_ptr<Start> start_;
-    bool isWriting_ = false; // since the first run that was led through a dispatcher, as all of its kind
     std::vector<Token> observations_;
     Timer watch_; // while it is live
 };

@@ -39,6 +39,7 @@ public:
 protected:
     void beginRun(bool goesOn, const Done& begun) override;
     void endRun(const Error& reason, bool goesOn, const Done& ended) override;
+    Details detailsOfRun() const override { return Details::Settings; }
     Ref<HYOutputDestinationSettings> makeSettings() override;
     void appear() override;
     void willLeaveShow() override;

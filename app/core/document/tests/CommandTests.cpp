@@ -196,6 +196,8 @@ TEST_F(Commands, UndoLeavesARunningOutputWhatItSends) {
     undo->removeAllActions();
     sound->changeWithUndo([&] { sound->selectAudioMix(HYAudioNoMix); });
     reel->start();
+    undo->undo(); // it still begins
+    EXPECT_FALSE(sound->hasAudio());
     ASSERT_TRUE(records(*reel));
     undo->undo();
     EXPECT_FALSE(sound->hasAudio());

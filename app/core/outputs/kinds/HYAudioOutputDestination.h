@@ -54,6 +54,7 @@ protected:
     bool mayRun() override;
     void beginRun(bool goesOn, const Done& begun) override;
     void endRun(const Error& reason, bool goesOn, const Done& ended) override;
+    Details detailsOfRun() const override { return Details::Settings; }
     Ref<HYOutputDestinationSettings> makeSettings() override;
 
 private:

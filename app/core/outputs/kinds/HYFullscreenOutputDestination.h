@@ -45,6 +45,7 @@ protected:
     void beginRun(bool goesOn, const Done& begun) override;
     void endRun(const Error& reason, bool goesOn, const Done& ended) override;
     bool isHeldUp() const override { return !hasScreen_; }
+    Details detailsOfRun() const override { return Details::Settings; }
     Ref<HYOutputDestinationSettings> makeSettings() override;
 
 private:

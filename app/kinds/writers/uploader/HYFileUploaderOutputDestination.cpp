@@ -47,10 +47,6 @@ bool HYFileUploaderOutputDestination::shouldStartOnBatchStart() const {
     return HYOutputDestination::shouldStartOnBatchStart() && fileUploaderSettings()->hasRecordingOfThisRun();
 }
 
-QList<Ref<Object>> HYFileUploaderOutputDestination::settingsInUse() const {
-    return isWanted() ? QList<Ref<Object>>{settings()} : QList<Ref<Object>>();
-}
-
 // Its destination may have gone since it was offered, or be back: the run begins with a fresh look.
 bool HYFileUploaderOutputDestination::mayRun() {
     const auto service = fileUploaderSettings()->uploadService();

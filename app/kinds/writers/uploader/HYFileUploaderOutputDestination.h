@@ -15,7 +15,6 @@ public:
     QString defaultTitle() const override { return kind().name; }
     QString errorRecoveryMessage() const override;
     bool isVideoContentProducer() const override { return false; }
-    QList<Ref<Object>> settingsInUse() const override;
 
 protected:
     void setup() override;
