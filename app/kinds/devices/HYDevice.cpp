@@ -283,14 +283,16 @@ void HYDevice::captureDeviceDidOutputSampleBuffer(NMMCaptureDevice&, const Sampl
     if (isSound) {
         for (const auto& consumer : audioDelegates_.all()) consumer->providerDidOutputAudioSampleBuffer(*this, buffer);
     } else if (buffer->mediaType() == MediaType::Video) {
+        const double arrival = hostSeconds();
         secondField_.cancel(); // came too late
         const SampleBufferRef picture = fields_.first(buffer);
         handOn(picture);
         const double duration = picture == buffer ? 0 : picture->duration().seconds();
         if (duration > 0)
-            secondField_ = Timer::once(video_.queue, Seconds(duration), [weak = weakOf(this)] {
-                if (const auto self = weak.lock()) self->handOn(self->fields_.second());
-            });
+            secondField_ =
+                Timer::once(video_.queue, Seconds(arrival + duration - hostSeconds()), [weak = weakOf(this)] {
+                    if (const auto self = weak.lock()) self->handOn(self->fields_.second());
+                });
     }
 }
 
