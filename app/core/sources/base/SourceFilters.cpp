@@ -113,8 +113,7 @@ void SourceFilters::moveFilterFromIndex(int from, int to) {
     if (from != to) {
         filters.move(from, to);
         use(filters);
-        source_.filters.removeAt(from);
-        source_.filters.insert(to, filters[to]);
+        source_.filters = filters;
     }
     post(HYSourceMovedFilterNotification);
 }

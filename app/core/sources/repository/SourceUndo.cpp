@@ -100,6 +100,7 @@ void SourceUndo::propertyDidChange(const HYSource& source, const QString& key, c
 }
 
 void SourceUndo::filtersDidChange(const HYSource& source, const Change& change) const {
+    if (change.kind == Change::Setting) return filterDidMove(source, change);
     if (change.kind != Change::Insertion && change.kind != Change::Removal) return;
     const auto removed = change.old<QList<Ref<HYFilter>>>();
     for (qsizetype entry = 0; entry < change.indexes.size(); ++entry) {
@@ -110,6 +111,20 @@ void SourceUndo::filtersDidChange(const HYSource& source, const Change& change) 
             found->filterChain().addFilter(filter, index);
         });
     }
+}
+
+// It goes back at one go, so that no frame on air is without it.
+void SourceUndo::filterDidMove(const HYSource& source, const Change& change) const {
+    const auto before = change.old<QList<Ref<HYFilter>>>(), now = change.value<QList<Ref<HYFilter>>>();
+    if (before == now || !std::ranges::is_permutation(before, now)) return;
+    int first = 0, last = int(now.size()) - 1; // between which all have another place
+    while (before[first] == now[first]) ++first;
+    while (before[last] == now[last]) --last;
+    const bool isFurtherBack = before[first] == now[last];
+    registerUndo(source, [from = isFurtherBack ? last : first,
+                          to = isFurtherBack ? first : last](HYSourceRepository&, const Ref<HYSource>& found) {
+        found->filterChain().moveFilterFromIndex(from, to);
+    });
 }
 
 } // namespace vela

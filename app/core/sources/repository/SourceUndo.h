@@ -31,6 +31,7 @@ private:
     void propertyDidChange(const HYSource& source, const QString& key, const QString& actionName,
                            const QVariant& oldValue) const;
     void filtersDidChange(const HYSource& source, const Change& change) const;
+    void filterDidMove(const HYSource& source, const Change& change) const;
 
     HYSourceRepository& repository_;
     std::mutex mutex_;

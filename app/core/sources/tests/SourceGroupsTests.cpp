@@ -130,6 +130,23 @@ TEST_F(SourceUndoTest, EveryChangeGoesBackAndForthToTheSameDocument) {
     }
 }
 
+// Behind a key that is left out for a frame the green would be seen.
+TEST_F(SourceUndoTest, AFilterThatMovesBackIsThereAllTheTime) {
+    const auto source = add("a");
+    for (int i = 0; i < 3; ++i) addMask(*source);
+    const auto order = source->filters();
+    for (const auto& [from, to] : {std::pair(0, 2), std::pair(2, 0), std::pair(1, 2)}) {
+        step([&, from = from, to = to] { source->filterChain().moveFilterFromIndex(from, to); });
+        EXPECT_NE(source->filters(), order);
+        qsizetype fewest = 3;
+        const Token watching = source->observe(
+            "filters", New, [&](const Change&) { fewest = std::min(fewest, source->filterChain().chain().size()); });
+        undo->undo();
+        EXPECT_EQ(source->filters(), order) << from << ' ' << to;
+        EXPECT_EQ(fewest, 3);
+    }
+}
+
 TEST_F(SourceUndoTest, EarlierStepsFindTheSourceThatWasMadeAnew) {
     const auto first = add("a");
     step([&] { first->setName("b"); });
