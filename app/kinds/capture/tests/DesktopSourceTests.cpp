@@ -1,6 +1,8 @@
 #include "DesktopFixture.h"
 #include "app/base/shell/events/Troubles.h"
 #include "platform/capture/tests/Player.h"
+#include "platform/data/Bundle.h"
+#include "platform/data/PropertyList.h"
 #include "platform/data/Values.h"
 
 namespace vela::testing {
@@ -100,6 +102,18 @@ TEST_F(DesktopTest, AStoredScreenIsFoundWithItsAreaOrIsMissing) {
         EXPECT_EQ(source->inputRect(), captured);
         EXPECT_FALSE(source->includeMouseCursor() || source->gainActive());
     }
+}
+
+// Whoever presents points at things, and a screen that stores nothing of the cursor hides it.
+TEST_F(DesktopTest, ThePresentationShowsTheCursor) {
+    const auto document =
+        readDictionaryFile(Bundle::main().resourcePath() + "/Templates/Presentation.hyshow/Document.plist");
+    ASSERT_TRUE(document);
+    const QVariantList sources = (*document)["sources"].toList();
+    const auto screen = std::ranges::find_if(
+        sources, [](const QVariant& each) { return each.toMap()["class"].toString() == "HYScreenCaptureVideoSource"; });
+    ASSERT_TRUE(screen != sources.end());
+    EXPECT_TRUE(restored<Screen>(screen->toMap())->includeMouseCursor());
 }
 
 // Neither in the program nor in what is saved.
