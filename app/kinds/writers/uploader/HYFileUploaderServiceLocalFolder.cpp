@@ -76,7 +76,10 @@ bool HYFileUploaderServiceLocalFolder::beginUpload(const Granted<QString>& grant
     Queue::global().async([=, upload = presentUpload(), isCopying = copyFile()] {
         const bool wasCopied = isCopying && QFileInfo::exists(target) && isCopyOf(target, path);
         if (wasCopied || isSameItem(path, target)) return Queue::main().async([=] { ended(Error(), path); });
-        const auto copied = copyItem(path, target, [&](qint64) { return !upload.expired(); });
+        // What is moved on one disk only gets another name: what is recorded meanwhile needs the room, and the disk.
+        const bool hasName = !isCopying && linkItem(path, target);
+        const auto copied =
+            hasName ? Result<void>() : copyItem(path, target, [&](qint64) { return !upload.expired(); });
         const Error error = copied ? errorOfWritingThrough(target) : copied.error();
         if (!error) synchronizeItem(QFile::encodeName(folder));
         if (copied && (error || upload.expired())) (void)removeItem(target);

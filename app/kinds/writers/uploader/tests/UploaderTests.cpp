@@ -69,8 +69,10 @@ TEST_F(Uploader, MovesTheRecordingOnlyWhenItsCopyIsWhole) {
     EXPECT_TRUE(QFile::exists(recording));
 
     QFile::remove(copy);
+    ASSERT_TRUE(linkItem(recording, home.filePath("same")));
     EXPECT_TRUE(upload());
     EXPECT_EQ(*readFile(copy), film);
+    EXPECT_TRUE(isSameItem(copy, home.filePath("same"))) << "it was copied on its own disk";
     EXPECT_TRUE(spinUntil([&] { return !QFile::exists(recording); }, 30000));
 
     EXPECT_EQ(settings->lastRecordingURL().toLocalFile(), copy);
