@@ -42,9 +42,8 @@ void HYFileUploaderOutputDestination::setup() {
         this, [this](const QUrl&) { troubles->withdraw(noRecording); });
 }
 
-// With the show it sends only what was recorded since the launch: the last one of another day may have been sent then.
 bool HYFileUploaderOutputDestination::shouldStartOnBatchStart() const {
-    return HYOutputDestination::shouldStartOnBatchStart() && fileUploaderSettings()->hasRecordingOfThisRun();
+    return HYOutputDestination::shouldStartOnBatchStart() && fileUploaderSettings()->hasUnsentRecording();
 }
 
 // Its destination may have gone since it was offered, or be back: the run begins with a fresh look.

@@ -26,6 +26,12 @@ namespace {
 
 const QString typeKey = QStringLiteral("uploadServiceType"), configKey = QStringLiteral("uploadServiceConfig");
 
+// By all shows since the launch: the numbers of recordings, and where they are. Main thread.
+QList<std::pair<quint64, QList<Reach>>>& sentRecordings() {
+    static auto& all = *new QList<std::pair<quint64, QList<Reach>>>;
+    return all;
+}
+
 QVariantMap described(const char* key, const char* name, const char* description, const char* type, QVariantMap more) {
     more.insert({{"key", key}, {"name", name}, {"description", description}, {"type", type}});
     return more;
@@ -157,6 +163,10 @@ void HYFileUploaderSettings::followRecording(const Recording& recording) {
     lastRecordingURL = recording.last();
 }
 
+bool HYFileUploaderSettings::hasUnsentRecording() const {
+    return recording_.number > 0 && !sentRecordings().contains(std::pair(recording_.number, reaches()));
+}
+
 void HYFileUploaderSettings::findRecording(const std::function<void(const Error&)>& then) const {
     const auto look = [files = recording_.files] {
         const auto missing =
@@ -238,6 +248,7 @@ void HYFileUploaderSettings::updateProgress(double ofFile) {
 }
 
 void HYFileUploaderSettings::endUpload(bool hasSucceeded, const Error& error) {
+    if (hasSucceeded) sentRecordings().append(std::pair(uploading_.number, sentTo_));
     uploadSucceeded = hasSucceeded && uploading_.number == recording_.number; // else another has ended meanwhile
     currentlyUploadingURL = QUrl();
     if (uploadDidEnd) uploadDidEnd(error);

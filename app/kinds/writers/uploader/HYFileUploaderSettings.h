@@ -27,8 +27,9 @@ public:
     Property<QString> lastRecordingURLoutput{this, "lastRecordingURLoutput"};
     Property<QString> lastRecordingFileSizeString{this, "lastRecordingFileSizeString"};
 
-    // Whether it has ended since the launch: an older one may have been sent long ago.
-    bool hasRecordingOfThisRun() const { return recording_.number > 0; }
+    // Whether it has ended since the launch, as an older one may have been sent long ago, and no show has sent it to
+    // this place since: sent once more, it would lie there cut off in the meantime.
+    bool hasUnsentRecording() const;
     // Tells on the main thread whether all its files are there.
     void findRecording(const std::function<void(const Error&)>& then) const;
 

@@ -26,6 +26,11 @@ struct Uploader : AccountsTest {
     Uploader() { EXPECT_TRUE(writeFileAtomically(recording, film)); }
     ~Uploader() override { show->cleanup(); }
 
+    static Ref<HYFileUploaderOutputDestination> addUploader(const HYDocument& show) {
+        return std::static_pointer_cast<HYFileUploaderOutputDestination>(
+            show.outputDestinationManager->addOutputDestination(
+                *HYOutputDestinationTemplate::forClassName("HYFileUploaderOutputDestination")));
+    }
     template <typename Service> Ref<Service> choose(const QString& account = {}) {
         settings->updateUploadServiceWithServiceIdentifier(Service::identifier, account);
         return std::dynamic_pointer_cast<Service>(settings->uploadService());
@@ -49,9 +54,7 @@ struct Uploader : AccountsTest {
     const QString recording = home.filePath("My \"show\".mov"), copy = target.filePath("My \"show\".mov");
     const QByteArray film = QByteArray(300'000, 'x');
     const Ref<HYDocument> show = make<HYDocument>();
-    const Ref<HYFileUploaderOutputDestination> output =
-        std::static_pointer_cast<HYFileUploaderOutputDestination>(show->outputDestinationManager->addOutputDestination(
-            *HYOutputDestinationTemplate::forClassName("HYFileUploaderOutputDestination")));
+    const Ref<HYFileUploaderOutputDestination> output = addUploader(*show);
     const Ref<HYFileUploaderSettings> settings = output->fileUploaderSettings();
 };
 
@@ -121,6 +124,27 @@ TEST_F(Uploader, ARecordingThatEndsMeanwhileDoesNotPassForTheOneThatWasSent) {
     ASSERT_TRUE(spinUntil([&] { return !output->isLive(); }, 30000));
     EXPECT_TRUE(settings->uploadSucceeded());
     EXPECT_EQ(*readFile(target.filePath("Next.mov")), "next");
+}
+
+// Each lecture has a show of its own, which begins with the last recording of the one before.
+TEST_F(Uploader, WithItsShowItSendsNoRecordingTwiceToOnePlace) {
+    const auto later = make<HYDocument>();
+    const auto next = addUploader(*later);
+    const auto sendsTo = [](const Ref<HYFileUploaderOutputDestination>& uploader, const QString& folder) {
+        const auto own = uploader->fileUploaderSettings();
+        own->updateUploadServiceWithServiceIdentifier(Folder::identifier);
+        std::dynamic_pointer_cast<Folder>(own->uploadService())->folderPath = folder;
+        own->startOnShowStart = true;
+    };
+    for (const auto& each : {output, next}) sendsTo(each, target.path());
+    record();
+    for (const auto& each : {output, next}) EXPECT_TRUE(each->shouldStartOnBatchStart());
+    output->start();
+    EXPECT_TRUE(spinUntil([&] { return settings->uploadSucceeded(); }, 30000));
+    for (const auto& each : {output, next}) EXPECT_FALSE(each->shouldStartOnBatchStart());
+    sendsTo(next, home.path());
+    EXPECT_TRUE(next->shouldStartOnBatchStart());
+    later->cleanup();
 }
 
 TEST_F(Uploader, ARecordingInSeveralFilesIsWholeInEachFolder) {
