@@ -24,7 +24,18 @@ QString applicationName() {
     return orElse(bundleDisplayName(), QCoreApplication::applicationName()).remove(".app");
 }
 
-// Without what a disk of another system refuses, and short enough for a number behind it.
+// In the bytes that disks count.
+QString cutTo(qsizetype mostBytes, QString text) {
+    while (text.toUtf8().size() > mostBytes) text.chop(text.back().isLowSurrogate() ? 2 : 1);
+    return text;
+}
+
+// Of a title that leaves room for what tells recordings of that title apart: the date, and the names of cameras.
+QString asTitle(const QString& text) {
+    return cutTo(160, text);
+}
+
+// Without what a disk of another system refuses or the desktop hides, and short enough for a number behind it.
 QString nameForAnyVolume(QString name) {
     constexpr int mostBytes = 255 - 12;
     // Names reach the commands of upload tools, where a line break would begin another one.
@@ -34,8 +45,8 @@ QString nameForAnyVolume(QString name) {
     const qsizetype dot = name.lastIndexOf('.');
     QString extension = dot > 0 && name.size() - dot <= 6 ? name.mid(dot) : QString();
     name.chop(extension.size());
-    while (name.toUtf8().size() + extension.toUtf8().size() > mostBytes)
-        name.chop(name.back().isLowSurrogate() ? 2 : 1);
+    name = cutTo(mostBytes - extension.toUtf8().size(), name);
+    if (name.startsWith('.')) name[0] = '_';
     for (QString* part : {&name, &extension}) {
         while (part->size() > 1 && part->endsWith(' ')) part->chop(1); // left by a token that stands for nothing
         if (part->endsWith('.') || part->endsWith(' ')) part->back() = '_';
@@ -48,9 +59,11 @@ QString nameForAnyVolume(QString name) {
 QString HYRecordFilenameTokenizer::detokenizeFilename(const QString& pattern, const QDateTime& moment) const {
     const QDate date = moment.date();
     const QTime time = moment.time();
+    const QString document = asTitle(orElse(delegate_.fileName(), applicationName())),
+                  show = asTitle(orElse(delegate_.title(), "Show"));
     // In this order: what one puts in, the later ones see.
-    const std::pair<QString, QString> replacements[] = {{"%document", orElse(delegate_.fileName(), applicationName())},
-                                                        {"%show", orElse(delegate_.title(), "Show")},
+    const std::pair<QString, QString> replacements[] = {{"%document", document},
+                                                        {"%show", show},
                                                         {"%extension", delegate_.extension()},
                                                         {"%year", digits(date.year(), 4)},
                                                         {"%month", digits(date.month(), 2)},
@@ -66,8 +79,7 @@ QString HYRecordFilenameTokenizer::detokenizeFilename(const QString& pattern, co
     QString name = orElse(pattern, defaultFilename());
     for (const auto& [token, value] : replacements) name.replace(token, value);
     // The tokens may all stand for nothing, as that of the source does for the program: such a file would be hidden.
-    if (const QString rest = name.trimmed(); rest.isEmpty() || rest.lastIndexOf('.') == 0)
-        name.prepend(orElse(delegate_.title(), "Show"));
+    if (const QString rest = name.trimmed(); rest.isEmpty() || rest.lastIndexOf('.') == 0) name.prepend(show);
     return nameForAnyVolume(name);
 }
 

@@ -22,7 +22,8 @@ TEST(FileNames, TokensAreFilledInAndTheNameStaysOneComponent) {
         const char *pattern, *show, *mix, *name;
     } cases[] = {{"", "Morning News", "Stage", "Morning News (Stage) 2024-03-05 07-08-09.mov"},
                  {"", "", "", "Show 2024-03-05 07-08-09.mov"},
-                 {"%show", "../B: %year", "", ".._B_ 2024"},
+                 {"%show", "../B: %year", "", "_._B_ 2024"},
+                 {"%show.%extension", ".NET", "", "_NET.mov"},
                  {"%show", "a\n!rm\r", "", "a!rm"},
                  {"%show.%extension", "What now? *\"<>|\\", "", "What now_ ______.mov"},
                  {"%show", "Finale. ", "", "Finale_"},
@@ -42,6 +43,9 @@ TEST(FileNames, TokensAreFilledInAndTheNameStaysOneComponent) {
     const QString long_ = HYRecordFilenameTokenizer(names).detokenizeFilename("%show.%extension");
     EXPECT_LE(long_.toUtf8().size(), 250);
     EXPECT_TRUE(long_.startsWith(QChar(0x65b0)) && long_.endsWith(".mov"));
+    const QDateTime noon(QDate(2024, 3, 5), QTime(12, 0));
+    const QString dated = HYRecordFilenameTokenizer(names).detokenizeFilename("", noon);
+    EXPECT_TRUE(dated.startsWith(QChar(0x65b0)) && dated.endsWith(" 2024-03-05 12-00-00.mov"));
 }
 
 TEST(FreeSpace, IsSmoothedButAFullDiskCountsAtOnce) {
