@@ -23,6 +23,8 @@ public:
     virtual Trouble missing() const { return {}; }
     // Where files go; harmless when that is an account of the user's.
     virtual Reach reach() const = 0;
+    // Tells places apart, also accounts of the user's.
+    virtual QString destination() const { return reach().target; }
     // Observed, not read: changes whenever one of those above may have.
     Property<int> revision{this, "revision"};
 

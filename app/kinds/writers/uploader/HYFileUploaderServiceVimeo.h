@@ -32,6 +32,7 @@ public:
     QString serviceTypeIdentifier() const override { return identifier; }
     bool isReady() const override { return bool(vimeoAccount()); }
     Reach reach() const override { return Reach::harmless(); }
+    QString destination() const override { return accountUUID_; }
     QString summary() const override;
     Trouble missing() const override;
     const Fields& fields() const override;

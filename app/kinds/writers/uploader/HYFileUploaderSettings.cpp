@@ -27,8 +27,8 @@ namespace {
 const QString typeKey = QStringLiteral("uploadServiceType"), configKey = QStringLiteral("uploadServiceConfig");
 
 // By all shows since the launch: the numbers of recordings, and where they are. Main thread.
-QList<std::pair<quint64, QList<Reach>>>& sentRecordings() {
-    static auto& all = *new QList<std::pair<quint64, QList<Reach>>>;
+QList<std::pair<quint64, QString>>& sentRecordings() {
+    static auto& all = *new QList<std::pair<quint64, QString>>;
     return all;
 }
 
@@ -164,7 +164,9 @@ void HYFileUploaderSettings::followRecording(const Recording& recording) {
 }
 
 bool HYFileUploaderSettings::hasUnsentRecording() const {
-    return recording_.number > 0 && !sentRecordings().contains(std::pair(recording_.number, reaches()));
+    const auto service = uploadService();
+    return service && recording_.number > 0 &&
+           !sentRecordings().contains(std::pair(recording_.number, service->destination()));
 }
 
 void HYFileUploaderSettings::findRecording(const std::function<void(const Error&)>& then) const {
@@ -200,11 +202,12 @@ bool HYFileUploaderSettings::start() {
 
 bool HYFileUploaderSettings::sendNext() {
     const auto service = uploadService();
-    const auto places = reaches();
-    if (std::exchange(sentTo_, places) != places) sent_ = 0; // another place gets all, also one chosen meanwhile
+    if (!service) return false;
+    const QString place = service->destination();
+    if (std::exchange(sentTo_, place) != place) sent_ = 0; // another place gets all, also one chosen meanwhile
     const QUrl next = uploading_.files.value(sent_);
-    const auto file = Reach::grant(context()->document(), places, next.toLocalFile());
-    if (!service || !file || !service->startUpload(*file)) return false;
+    const auto file = Reach::grant(context()->document(), reaches(), next.toLocalFile());
+    if (!file || !service->startUpload(*file)) return false;
     currentlyUploadingURL = next;
     return true;
 }

@@ -76,7 +76,7 @@ private:
     Recording recording_;             // the last one
     Recording uploading_;             // which is sent, or was; others may end meanwhile
     qsizetype sent_ = 0;              // of its files
-    QList<Reach> sentTo_;             // where those are
+    QString sentTo_;                  // where those are
     QHash<QUrl, qint64> sizes_;       // of the files of both
     qint64 initialUploadedBytes_ = 0; // when the speed began to be measured
     double initialTimestamp_ = 0;

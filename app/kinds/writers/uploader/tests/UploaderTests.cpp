@@ -296,6 +296,11 @@ TEST_F(Uploader, SendsToTheVideoHostAndKeepsThePasswordOutOfTheShow) {
     EXPECT_EQ(choose<Vimeo>()->videoPassword(), "sesame");
     manager.removeAccount(account);
     EXPECT_TRUE(spinUntil([&] { return output->liveState() == HYLiveState::Off; }, 30000));
+
+    settings->startOnShowStart = true;
+    EXPECT_FALSE(output->shouldStartOnBatchStart());
+    choose<Vimeo>("another account");
+    EXPECT_TRUE(output->shouldStartOnBatchStart());
 }
 
 // In a turn of the main thread, as when a phone starts it, a look at a file ends the test.
