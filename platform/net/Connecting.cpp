@@ -25,25 +25,32 @@ QString HostAddress::text() const {
 
 // The system's call can't be ended, and takes long where name servers are silent. So it has a thread that nobody needs
 // to wait for.
-std::vector<HostAddress> addressesOf(const QString& host, int port, const std::function<bool()>& isOver) {
-    const auto promise = std::make_shared<std::promise<std::vector<HostAddress>>>();
+std::vector<HostAddress> addressesOf(const QString& host, int port, const std::function<bool()>& isOver,
+                                     bool* isUnknown) {
+    struct Answer {
+        int status = 0;
+        std::vector<HostAddress> addresses = {};
+    };
+    const auto promise = std::make_shared<std::promise<Answer>>();
     auto future = promise->get_future();
     Queue::global().async([promise, host = host.toUtf8(), port = QByteArray::number(port)] {
         addrinfo wanted{.ai_socktype = SOCK_STREAM}, *found = nullptr;
-        std::vector<HostAddress> addresses;
-        if (getaddrinfo(host.constData(), port.constData(), &wanted, &found) == 0) {
+        Answer answer{getaddrinfo(host.constData(), port.constData(), &wanted, &found)};
+        if (answer.status == 0) {
             for (const addrinfo* each = found; each; each = each->ai_next) {
-                HostAddress& address = addresses.emplace_back();
+                HostAddress& address = answer.addresses.emplace_back();
                 address.size = each->ai_addrlen;
                 std::memcpy(&address.storage, each->ai_addr, each->ai_addrlen);
             }
             freeaddrinfo(found);
         }
-        promise->set_value(std::move(addresses));
+        promise->set_value(std::move(answer));
     });
     while (future.wait_for(moment) != std::future_status::ready)
         if (isOver()) return {};
-    return future.get();
+    Answer answer = future.get();
+    if (isUnknown) *isUnknown = answer.status == EAI_NONAME || answer.status == EAI_NODATA;
+    return std::move(answer.addresses);
 }
 
 Result<int> connectToFirst(const std::vector<HostAddress>& addresses, const std::function<bool()>& isOver) {

@@ -20,8 +20,9 @@ struct HostAddress {
 };
 
 // The addresses of a host, which may itself be one; none when nobody knows it, or it is over first. No name waits for
-// another.
-std::vector<HostAddress> addressesOf(const QString& host, int port, const std::function<bool()>& isOver);
+// another. `isUnknown` becomes true when there is no such host: without a network nobody can tell.
+std::vector<HostAddress> addressesOf(const QString& host, int port, const std::function<bool()>& isOver,
+                                     bool* isUnknown = nullptr);
 
 // Connects by TCP to whichever answers first: they are tried in their order, each a little after the one before, or at
 // once when that has failed. Answers a socket that never blocks, or else what says most about why there is none.

@@ -146,7 +146,7 @@ void HYStreamWriterOutputDestination::beginRun(bool goesOn, const Done& begun) {
         expect(servicePatience, [this, goesOn, begun, before = chosenUrl(), refusal](bool isPrepared) {
             if (!isPrepared && !goesOn) return begun(*refusal);
             if (!goesOn) followPublicURL();
-            if (const QUrl url = chosenUrl(); !goesOn || url != before)
+            if (const QUrl url = chosenUrl(); !isReconnecting() || url != before)
                 url_ = Reach::grant(context()->document(), service_->reaches(), url);
             HYWriterOutputDestination::beginRun({}, begun);
         });
@@ -211,14 +211,15 @@ void HYStreamWriterOutputDestination::outputDispatcherDidFinishWithError(HYOutpu
     stop();
 }
 
-// A first start that fails is not tried again.
-auto HYStreamWriterOutputDestination::goesOnAfter(const Error&) -> std::optional<GoingOn> {
+// A first start that a server refuses is not tried again. But where all is switched on at once, the network comes last.
+auto HYStreamWriterOutputDestination::goesOnAfter(const Error& reason) -> std::optional<GoingOn> {
     const bool mayReconnect = streamSettings()->shouldSelectedStreamingServiceAutomaticallyReconnect();
     const bool wasLive = outputDispatcher() || isReconnecting();
-    return wasLive && mayReconnect ? std::optional(GoingOn{.pause = reconnectDelay}) : std::nullopt;
+    const bool hasNoWay = reason.is(RtmpErrorDomain, int(RtmpFailure::NoWay));
+    return (wasLive || hasNoWay) && mayReconnect ? std::optional(GoingOn{.pause = reconnectDelay}) : std::nullopt;
 }
 
-void HYStreamWriterOutputDestination::tellFailure(const Error& reason, const std::optional<GoingOn>&) {
+void HYStreamWriterOutputDestination::tellFailure(const Error& reason, const std::optional<GoingOn>& goingOn) {
     const auto own = streamSettings();
     if (outputDispatcher()) {
         own->automaticReconnectionCounter = own->automaticReconnectionCounter() + 1;
@@ -232,7 +233,9 @@ void HYStreamWriterOutputDestination::tellFailure(const Error& reason, const std
     if (std::exchange(lastFailure_, reason) == reason) return;
     const QString why = (reason.localizedDescription() + ' ' + reason.localizedFailureReason()).trimmed();
     logError(QStringLiteral("Failed to %1: %2").arg(isReconnecting() ? "reconnect" : "connect", why),
-             isReconnecting() ? adviceOnLoss() : QString());
+             isReconnecting() ? adviceOnLoss()
+             : goingOn        ? QStringLiteral("The stream begins as soon as the server can be reached.")
+                              : QString());
     HYDiagnostics::shared().reportEventWithName("StreamingStarted", usageWith("unsuccessfulStreamingStart"));
 }
 
@@ -247,7 +250,7 @@ void HYStreamWriterOutputDestination::endRun(const Error& reason, bool goesOn, c
     if (!goesOn && !reason && isReconnecting()) // else the row would go on to promise a reconnect
         logError(QStringLiteral("Stopped while the connection was lost"),
                  QStringLiteral("Start it again when the server answers."));
-    isReconnecting = goesOn;
+    isReconnecting = goesOn && (dispatcher || isReconnecting());
     streamSettings()->startUpStreaming = false;
     if (!goesOn) {
         broadcastURLToken_.reset();

@@ -8,7 +8,8 @@ namespace vela {
 class NMMORTMPWriter;
 
 // Publishes pictures and a mix to an RTMP or RTMPS server. A stream that has been live and loses its connection tries
-// again every second until it is stopped. From its start to its end it stays with the service that it began with.
+// again every second until it is stopped, and so does one that finds no way to its server at its start. From its start
+// to its end it stays with the service that it began with.
 class HYStreamWriterOutputDestination : public HYWriterOutputDestination {
 public:
     using HYWriterOutputDestination::HYWriterOutputDestination;

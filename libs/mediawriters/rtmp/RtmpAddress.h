@@ -9,7 +9,7 @@ namespace vela {
 // What can go wrong with a stream; the codes of errors in RtmpErrorDomain. Their texts tell neither key nor password.
 enum class RtmpFailure {
     BadAddress = 1,
-    Unreachable,        // no such host, or nobody listens
+    Unreachable,        // no such host, or nobody listens there
     NoAnswer,           // nothing came in time
     CertificateRefused, // the server cannot prove who it is
     LoginRefused,       // user name or password
@@ -17,6 +17,7 @@ enum class RtmpFailure {
     ConnectionLost,
     Cancelled,
     Unsupported, // a codec that this protocol has no place for
+    NoWay,       // to the server, as long as there is no network or its host is away
 };
 inline const QString RtmpErrorDomain = QStringLiteral("com.nemba.nmmo.rtmp");
 Error rtmpError(RtmpFailure failure, const QString& description);

@@ -23,10 +23,6 @@ constexpr Seconds securingTime{5};
 // What the system may hold unsent. With more, a slow network would show up here late.
 constexpr int unsentLimit = 32 * 1024;
 
-Error tooLate(const RtmpAddress& address) {
-    return rtmpError(RtmpFailure::NoAnswer, QStringLiteral("The server %1 does not answer").arg(address.place()));
-}
-
 } // namespace
 
 RtmpSocket::RtmpSocket() : wakeUp_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
@@ -71,15 +67,17 @@ Result<void> RtmpSocket::connect(const RtmpAddress& address, Clock::time_point d
 
 Result<void> RtmpSocket::reach(const RtmpAddress& address, Clock::time_point deadline) {
     const auto isOver = [&] { return isCancelled_ || Clock::now() >= deadline; };
-    const auto addresses = addressesOf(address.host, address.port, isOver);
-    if (addresses.empty() && !isOver())
-        return rtmpError(RtmpFailure::Unreachable,
+    bool isUnknown = false;
+    const auto addresses = addressesOf(address.host, address.port, isOver, &isUnknown);
+    if (addresses.empty() && !isCancelled_)
+        return rtmpError(isUnknown ? RtmpFailure::Unreachable : RtmpFailure::NoWay,
                          QStringLiteral("There is no server named %1, or no network").arg(address.host));
     const Result<int> connected = connectToFirst(addresses, isOver);
     if (isCancelled_ && !connected) return rtmpError(RtmpFailure::Cancelled, QStringLiteral("The stream was stopped"));
-    if (!connected && connected.error().is(PosixErrorDomain, ETIMEDOUT)) return tooLate(address);
+    if (!connected && connected.error().is(PosixErrorDomain, ETIMEDOUT))
+        return rtmpError(RtmpFailure::NoWay, QStringLiteral("The server %1 does not answer").arg(address.place()));
     if (!connected)
-        return rtmpError(RtmpFailure::Unreachable,
+        return rtmpError(connected.error().code() == ECONNREFUSED ? RtmpFailure::Unreachable : RtmpFailure::NoWay,
                          QStringLiteral("Cannot reach the server %1: %2")
                              .arg(address.place(), qt_error_string(connected.error().code())));
     socket_ = *connected;

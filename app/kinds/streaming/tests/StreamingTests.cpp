@@ -6,6 +6,19 @@
 #include "platform/testing/LocalServer.h"
 
 #include <QRegularExpression>
+#include <dlfcn.h>
+#include <netdb.h>
+
+static std::atomic<bool> isThereANetwork{true};
+static std::atomic<int> lookUps{0}; // of "later.test", which is this computer
+
+// In place of the system's, for this program and its libraries.
+extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* hints, addrinfo** found) {
+    static const auto real = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    if (QByteArrayView(host) != "later.test") return real(host, service, hints, found);
+    ++lookUps;
+    return isThereANetwork ? real("127.0.0.1", service, hints, found) : EAI_AGAIN;
+}
 
 namespace vela::testing {
 namespace {
@@ -213,6 +226,22 @@ TEST_F(Streaming, AFirstStartThatFailsSaysWhyAndTellsNoSecret) {
     }
     EXPECT_THAT(::testing::internal::GetCapturedStderr(), Not(HasSubstr("secret")));
     EXPECT_EQ(starts.size(), std::size(cases));
+}
+
+// As in the morning, where all is switched on at once and the router takes longer than this computer.
+TEST_F(Streaming, OneThatIsStartedBeforeTheNetworkBeginsOnceThatIsThere) {
+    RtmpServer server;
+    rtmp()->streamKey = key;
+    rtmp()->ingestServerUrlString = QStringLiteral("rtmp://later.test:%1/live").arg(server.port());
+    isThereANetwork = false;
+    output->start();
+    EXPECT_TRUE(spinUntil([&] { return lookUps >= 3; }, 60000));
+    EXPECT_TRUE(output->troubles->callsForUser());
+    isThereANetwork = true;
+    ASSERT_TRUE(sendsPictures());
+    EXPECT_FALSE(output->troubles->callsForUser());
+    EXPECT_THAT(log(), ElementsAre(StartsWith("Failed to connect: There is no server named later.test"), "Started|"));
+    EXPECT_THAT(starts, ElementsAre(0));
 }
 
 TEST_F(Streaming, APreparationThatFailsOrIsStoppedSendsNothing) {
