@@ -83,8 +83,10 @@ Result<void> MovieFileWriter::begin() {
         movie_->setMetadata(texts);
     }
     const QString path = url_.toLocalFile();
-    if (const auto volume = volumeOf(path); volume && volume->largestFile)
-        largestSize_ = std::min<int64_t>(largestSize_, *volume->largestFile - waitingLimit);
+    if (const auto volume = volumeOf(path), home = volumeOf(QDir::homePath()); volume) {
+        if (volume->largestFile) largestSize_ = std::min<int64_t>(largestSize_, *volume->largestFile - waitingLimit);
+        if (home && home->identifier == volume->identifier) leastRoom_ = std::max<int64_t>(leastRoom_, 1);
+    }
     TRY(createNewFile(path));
     auto started = movie_->start(path);
     if (!started) QFile::remove(path);
@@ -144,6 +146,7 @@ void MovieFileWriter::checkPlace() {
     if (Clock::now() - checkedPlace_ < betweenLooks) return;
     checkedPlace_ = Clock::now();
     if (!movie_->isDiskThere()) return endWithError(diskError(ENODEV, url_.toLocalFile()));
+    if (lacksRoom()) return askForNextFile(diskError(ENOSPC, url_.toLocalFile()));
     // Before the disk refuses more: what still waits would be lost.
     if (movie_->bytesWritten() + waitingBytes_ > largestSize_)
         return askForNextFile(diskError(EFBIG, url_.toLocalFile()));
@@ -168,6 +171,13 @@ void MovieFileWriter::checkPlace() {
 void MovieFileWriter::askForNextFile(const Error& reason) {
     checkedPlace_ = Clock::time_point::max(); // once is enough
     tellDelegate([reason](auto& delegate, auto& writer) { delegate.writerDidFinishWithError(writer, reason); });
+}
+
+// Only where others need some of it: any other disk is filled up.
+bool MovieFileWriter::lacksRoom() const {
+    if (leastRoom_ == 0) return false;
+    const auto volume = volumeOf(url_.toLocalFile());
+    return volume && volume->availableBytes >= 0 && volume->availableBytes < leastRoom_;
 }
 
 // The system keeps a deleted file for as long as it is open. To write a long one again takes a while, and the recording

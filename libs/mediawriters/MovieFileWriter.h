@@ -9,8 +9,9 @@ namespace vela {
 // What writers of movie and sound files have in common. While it records, the file plays up to about a second ago; when
 // the finish handler runs it is closed and complete. A file that exists is never touched. A recording whose file is
 // moved or deleted tells `FileGone` within seconds: it is whole in its new place, and what was deleted is written
-// again. One that is about to grow larger than its disk takes tells `EFBIG`, and is whole, too. Both take what comes
-// until they are finished.
+// again. One that is about to grow larger than its disk takes tells `EFBIG`, and one that has filled the disk of the
+// user's home folder, but for what others need there, `ENOSPC`: both are whole, too. All take what comes until they are
+// finished.
 class MovieFileWriter : public EncodingWriter {
 public:
     ~MovieFileWriter() override;
@@ -23,6 +24,8 @@ public:
     void setPatience(Seconds patience) { patience_ = clockSpan(patience); }
     // Before the start: a file of so many bytes is large enough, whatever its disk takes.
     void setLargestSize(int64_t bytes) { largestSize_ = bytes; }
+    // Before the start: with less room on its disk the recording ends.
+    void setLeastRoom(int64_t bytes) { leastRoom_ = bytes; }
 
 protected:
     MovieFileWriter(const QString& name, const QUrl& url, MovieWriter::Container container);
@@ -43,6 +46,7 @@ private:
     void tellSize();
     void checkPlace();
     void askForNextFile(const Error& reason);
+    bool lacksRoom() const;
     void writeAgain(int deletedFile, CompletionHandler written);
 
     const QUrl url_;
@@ -55,7 +59,7 @@ private:
     std::atomic<bool> isStuck_{false};
     std::unique_ptr<MovieWriter> movie_; // while the file is open; this and the rest belong to the output queue
     int videoTrack_ = -1, audioTrack_ = -1;
-    int64_t toldSize_ = 0, largestSize_ = INT64_MAX;
+    int64_t toldSize_ = 0, largestSize_ = INT64_MAX, leastRoom_ = 0;
     Clock::time_point checkedPlace_ = Clock::now();
     bool hasSamples_ = false;
     Error failure_;

@@ -254,11 +254,14 @@ Result<Volume> volumeOf(const QString& path) {
     const auto device = deviceOf(nearest);
     if (!storage.isValid() || !device) return posixError(ENODEV, path);
     const QByteArray kind = storage.fileSystemType();
+    // With no room at all where the user is at home nobody gets logged in again, and no show can be saved.
+    const qint64 leftOut = deviceOf(QDir::homePath()) == device ? 128 << 20 : 0;
     return Volume{.name = storage.isRoot() ? storage.displayName() : QFileInfo(storage.rootPath()).fileName(),
                   .mountPath = storage.rootPath(),
                   .identifier = quint64(*device),
                   .totalBytes = storage.bytesTotal(),
-                  .availableBytes = storage.bytesTotal() > 0 ? storage.bytesAvailable() : -1,
+                  .availableBytes =
+                      storage.bytesTotal() > 0 ? std::max<qint64>(storage.bytesAvailable() - leftOut, 0) : -1,
                   .largestFile = kind == "vfat" ? std::optional((qint64(4) << 30) - 1) : std::nullopt,
                   .isReadOnly = storage.isReadOnly(),
                   .supportsCloning = QByteArrayList{"btrfs", "xfs", "bcachefs"}.contains(kind)};

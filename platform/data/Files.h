@@ -57,7 +57,7 @@ struct Volume {
     QString name; // the last part of the place where it is mounted
     QString mountPath;
     quint64 identifier = 0;                    // the same for all items on it while it is mounted
-    qint64 totalBytes = 0, availableBytes = 0; // the second is -1 where the volume tells neither
+    qint64 totalBytes = 0, availableBytes = 0; // the second is for films, and -1 where the volume tells neither
     std::optional<qint64> largestFile;         // when the kind of volume has a limit that films reach
     bool isReadOnly = false;
     bool supportsCloning = false; // a copy on the same volume takes no time and no space

@@ -174,6 +174,20 @@ TEST(DiskFault, AFileThatGetsTooLargeForItsDiskEndsInTime) {
     EXPECT_NEAR(shortestTrack(path), given, 3); // which are fed in a tenth of a second
 }
 
+// As on the disk of the home folder, which others need, too.
+TEST(DiskFault, ARecordingEndsWholeWhileThereIsStillSomeRoom) {
+    QTemporaryDir folder;
+    const QString path = folder.filePath("last.mov");
+    Recording recording(path);
+    recording.writer->setLeastRoom(INT64_MAX);
+    ASSERT_TRUE(start(*recording.writer));
+    recording.feedUntilError();
+    EXPECT_TRUE(finish(*recording.writer));
+    ASSERT_EQ(recording.listener->all().size(), 1);
+    EXPECT_TRUE(recording.listener->all().first().is(PosixErrorDomain, ENOSPC));
+    EXPECT_TRUE(isPlainMovie(path));
+}
+
 TEST(DiskFault, ADiskThatIsBusyForLongHoldsUpNobody) {
     QTemporaryDir folder;
     for (const int failure : {0, EIO}) {

@@ -6,6 +6,7 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QStorageInfo>
 #include <QTemporaryDir>
 #include <csignal>
 #include <dlfcn.h>
@@ -258,6 +259,12 @@ TEST_F(Files, ReplacesFromAnotherVolume) {
     EXPECT_EQ(QDir(other.path()).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot),
               QStringList{"show"});
     EXPECT_EQ(volumeOf(temporaryFolderOnVolume(other.path()))->identifier, volumeOf(other.path())->identifier);
+}
+
+TEST_F(Files, FilmsLeaveSomeRoomWhereTheUserIsAtHome) {
+    const auto home = volumeOf(QDir::homePath());
+    ASSERT_TRUE(home);
+    EXPECT_LE(home->availableBytes, std::max<qint64>(QStorageInfo(QDir::homePath()).bytesAvailable() - (64 << 20), 0));
 }
 
 TEST_F(Files, TheTrashKeepsWhatIsThrownAway) {

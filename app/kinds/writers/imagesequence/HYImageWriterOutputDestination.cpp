@@ -161,6 +161,8 @@ void HYImageWriterOutputDestination::write(const RenderedFrameRef& frame, Image&
     if (!allowed) return void(image.error = allowed.error());
     const QString wanted = **allowed;
     const bool isFixedName = named(QDateTime::fromMSecsSinceEpoch(0)) == named(QDateTime::currentDateTime());
+    const bool isFull = own->bytesAvailableOnVolume() == 0; // but for what others need there
+    if (isFull && !isFixedName) return void(image.error = diskError(ENOSPC, wanted));
     const QString path = uniquePath(wanted, " ", 2, isFixedName ? isOwnFile : nullptr);
     const NMCoreVideoFrame picture(frame->pixelBuffer);
     const double quality = std::clamp(own->recordFormatQuality() / 100, 0.0, 1.0);
