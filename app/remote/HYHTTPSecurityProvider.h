@@ -31,7 +31,8 @@ public:
 
     // Whether requests need a password. While it is unknown whether there is one, or a new one is on its way, they do,
     // and none is valid.
-    bool isProtected() const { return isUnknown_ || isMakingUp_ || hasPassword(); }
+    bool isProtected() const { return !isKnown() || hasPassword(); }
+    bool isKnown() const { return !isUnknown_ && !isMakingUp_; }
     // For the moment in which the user first lets others in. One that is there, or may be, stays.
     void makeUpPassword();
     // Compare a password in the same time, however near the guess is.

@@ -37,6 +37,12 @@ bool hasRightPassword(const HttpServerRequest& request) {
     return hash && security.passwordIsValid(QString::fromUtf8(*hash));
 }
 
+// Not that the password is wrong: phones would ask for it, and not come back by themselves.
+Error passwordIsUnknown() {
+    const Error reason = HYHTTPSecurityProvider::shared().storageFailure();
+    return apiError(503, reason ? reason.localizedDescription() : QStringLiteral("The password is not known yet."));
+}
+
 bool isOwnPage(const HttpServerRequest& request, const char* header) {
     const QUrl page(QString::fromLatin1(request.headers.value(header)));
     const QUrl own("http://" + QString::fromLatin1(request.headers.value("Host")));
@@ -91,6 +97,7 @@ Result<void> checkAccess(const HttpServerRequest& request, bool isForWebRemoteFi
     if (isForWebRemoteFile) return {};
     if (isProtected()) {
         const bool isRight = hasRightPassword(request);
+        if (!isRight && !HYHTTPSecurityProvider::shared().isKnown()) return passwordIsUnknown();
         if (hasCredential(request)) guesses().note(guesserOf(request), passwordDigest(), isRight);
         return isRight ? Result<void>() : apiError(401, "Please check your login data");
     }

@@ -140,6 +140,19 @@ TEST(AccessDeathTest, WhoAllowsAccessAndOpensIsNotAskedForAPassword) {
     EXPECT_EXIT(allowAndOpen(), ::testing::ExitedWithCode(0), "");
 }
 
+// As at the start of a computer whose key ring is locked: phones that had the password go on trying.
+TEST(AccessDeathTest, APasswordThatIsNotKnownHereIsNotCalledWrong) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto launch = [] {
+        alarm(300);
+        UserDefaults::standard().setValue("HYHTTPServerHasPassword", true);
+        UserDefaults::standard().setValue(HYHTTPServerEnabledKey, true);
+        const bool isRunning = HYHTTPServer::shared().isRunning;
+        _exit(isRunning && RemoteTest::get("/api/v1/documents?pw=abc").status == 503 ? 0 : 1);
+    };
+    EXPECT_EXIT(launch(), ::testing::ExitedWithCode(0), "");
+}
+
 TEST_F(Access, GuessingIsSlow) {
     HYHTTPSecurityProvider::shared().password = "guess me";
     for (int i = 0; i < 10; ++i) EXPECT_EQ(get(D + "?pw=wrong").status, 401);
