@@ -5,6 +5,8 @@
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusReply>
+#include <algorithm>
+#include <map>
 #include <xcb/screensaver.h>
 
 namespace vela {
@@ -30,18 +32,25 @@ QDBusReply<uint> callKeeper(const ScreenKeeper& keeper, const char* method, cons
     return QDBusConnection::sessionBus().call(message);
 }
 
-// What was granted to keep the screen on, and holds until this goes.
+// Empty while it does not run, and another one each time that it is started.
+QString runOf(const ScreenKeeper& keeper) {
+    auto message = QDBusMessage::createMethodCall("org.freedesktop.DBus", "/org/freedesktop/DBus",
+                                                  "org.freedesktop.DBus", "GetNameOwner");
+    message.setArguments({QString(keeper.service)});
+    return QDBusReply<QString>(QDBusConnection::sessionBus().call(message)).value();
+}
+
+// What was granted to keep the screen on, and holds until this goes. Made and freed on the queue.
 class ScreenWish {
 public:
-    explicit ScreenWish(const QString& reason) : display_(xcb_connect(nullptr, nullptr), xcb_disconnect) {
-        const QString self = QStringLiteral("velaCast");
-        constexpr uint noWindow = 0, sleepAndIdle = 4 | 8;
-        for (const ScreenKeeper& keeper : screenKeepers) {
-            const auto reply = callKeeper(keeper, "Inhibit",
-                                          keeper.isSession ? QVariantList{self, noWindow, reason, sleepAndIdle}
-                                                           : QVariantList{self, reason});
-            if (reply.isValid()) granted_.emplace_back(&keeper, reply.value());
-        }
+    ScreenWish(const QString& reason, const Queue& queue, Seconds betweenLooks)
+        : reason_(reason), display_(xcb_connect(nullptr, nullptr), xcb_disconnect) {
+        for (const ScreenKeeper& keeper : screenKeepers) ask(keeper);
+        // A program that is started at log-in may be there before its desktop.
+        looks_ = Timer(queue, betweenLooks, [this] {
+            for (const ScreenKeeper& keeper : screenKeepers)
+                if (const QString run = runOf(keeper); !run.isEmpty() && run != grants_[&keeper].run) ask(keeper);
+        });
         // In Xfce, and where there is no desktop, the X server does it. It listens as long as the connection lives.
         const auto* saver = xcb_get_extension_data(display_.get(), &xcb_screensaver_id);
         if (!saver || !saver->present) return;
@@ -49,25 +58,43 @@ public:
         isHeardByX_ = xcb_flush(display_.get()) > 0;
     }
     ~ScreenWish() {
-        for (const auto& [keeper, cookie] : granted_)
-            callKeeper(*keeper, keeper->isSession ? "Uninhibit" : "UnInhibit", {cookie});
+        for (const auto& [keeper, grant] : grants_)
+            if (grant.cookie) callKeeper(*keeper, keeper->isSession ? "Uninhibit" : "UnInhibit", {*grant.cookie});
     }
-    bool isGranted() const { return isHeardByX_ || !granted_.empty(); }
+    bool isGranted() const {
+        return isHeardByX_ || std::ranges::any_of(grants_, [](const auto& each) { return bool(each.second.cookie); });
+    }
 
 private:
+    struct Grant {
+        QString run;
+        std::optional<uint> cookie; // none when it was refused
+    };
+
+    void ask(const ScreenKeeper& keeper) {
+        const QString self = QStringLiteral("velaCast");
+        constexpr uint noWindow = 0, sleepAndIdle = 4 | 8;
+        const auto reply = callKeeper(keeper, "Inhibit",
+                                      keeper.isSession ? QVariantList{self, noWindow, reason_, sleepAndIdle}
+                                                       : QVariantList{self, reason_});
+        grants_[&keeper] = {runOf(keeper), reply.isValid() ? std::optional(reply.value()) : std::nullopt};
+    }
+
+    const QString reason_;
     const std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> display_;
-    std::vector<std::pair<const ScreenKeeper*, uint>> granted_;
+    std::map<const ScreenKeeper*, Grant> grants_;
     bool isHeardByX_ = false;
+    Timer looks_; // last: it uses the others
 };
 
 } // namespace
 
-Token keepAwake(const QString& reason, Block refused) {
+Token keepAwake(const QString& reason, Block refused, Seconds betweenLooks) {
     // Away from the caller, since a service that has to start first takes its time.
     static const auto& queue = *new Queue(QStringLiteral("velaCast:KeepAwake"), Queue::Serial, Queue::Quality::Utility);
     const auto wish = std::make_shared<std::unique_ptr<ScreenWish>>();
-    queue.async([wish, reason, refused = std::move(refused)] {
-        *wish = std::make_unique<ScreenWish>(reason);
+    queue.async([wish, reason, betweenLooks, refused = std::move(refused)] {
+        *wish = std::make_unique<ScreenWish>(reason, queue, betweenLooks);
         if ((*wish)->isGranted()) return;
         velaLog(LogMiscellaneous, 2, QStringLiteral("The screen may go dark by itself"));
         if (refused) Queue::main().async(refused);

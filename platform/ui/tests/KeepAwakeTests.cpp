@@ -53,6 +53,18 @@ TEST(KeepAwake, DISABLED_TheScreenStaysOnAsLongAsTheToken) {
               "org.gnome.SessionManager Uninhibit 2");
     EXPECT_FALSE(isRefused);
 
+    // One that starts later than the program, as at log-in.
+    connection.unregisterService("org.freedesktop.ScreenSaver");
+    keepers.requests.clear();
+    token = keepAwake(
+        "A show is open", [] {}, Seconds(0.05));
+    EXPECT_TRUE(testing::spinUntil([&] { return keepers.requests.size() == 1; }));
+    ASSERT_TRUE(connection.registerService("org.freedesktop.ScreenSaver"));
+    EXPECT_TRUE(testing::spinUntil([&] { return keepers.requests.size() == 2; }));
+    EXPECT_EQ(keepers.requests.last(), "org.freedesktop.ScreenSaver Inhibit velaCast A show is open");
+    token.reset();
+    EXPECT_TRUE(testing::spinUntil([&] { return keepers.requests.size() == 4; }));
+
     // A desktop that knows none of them.
     for (const char* name : {"org.freedesktop.ScreenSaver", "org.gnome.SessionManager"})
         connection.unregisterService(name);
