@@ -107,11 +107,13 @@ QStringList plainPictures(const QStringList& arguments) {
 }
 
 // For the first input, unless the user says otherwise. Else ffmpeg looks at a live stream for five seconds and more, in
-// case that another track follows, keeps a picture back for each of its threads, and begins HLS three pieces ago.
+// case that another track follows, keeps a picture back for each of its threads, and begins HLS three pieces ago. It
+// would also wait for good for a camera that takes the call and never answers, as one that is just starting may do.
 QStringList lowDelay(const QStringList& arguments) {
     const qsizetype input = arguments.indexOf("-i");
     if (input < 0) return {};
     QStringList options{"-analyzeduration", "1000000", "-threads", "2"};
+    if (arguments.value(input + 1).startsWith("rtsp")) options += {"-timeout", "10000000"}; // microseconds
     if (QUrl(arguments.value(input + 1)).path().endsWith(".m3u8"))
         options += {"-live_start_index", "-1", "-thread_queue_size", "2048"};
     return options;

@@ -277,6 +277,16 @@ TEST_F(NetworkSources, FFmpegRunsOnceAllowedAndAtThePaceOfItsFilm) {
     EXPECT_EQ(after.putInto(bare), typed);
 }
 
+// As one that was switched on a moment ago.
+TEST_F(NetworkSources, ACameraThatTakesTheCallAndNeverAnswersIsCalledAgain) {
+    const LocalServer camera([](const auto&, auto& client) { client.waitForEnd(); });
+    const auto program = add<HYFFmpegSource>();
+    program->keepActive = true;
+    program->ffmpegArguments = QStringLiteral("rtsp://127.0.0.1:%1/stream").arg(camera.port());
+    program->agree();
+    EXPECT_TRUE(soon([&] { return camera.requests().size() > 1; }));
+}
+
 TEST_F(NetworkSources, FFmpegKeepsTheShapeOfWhatItReads) {
     const auto program = add<HYFFmpegSource>();
     program->keepActive = true;
