@@ -10,6 +10,7 @@
 #include "platform/ui/Alert.h"
 
 #include <QLocale>
+#include <algorithm>
 
 namespace vela {
 
@@ -21,7 +22,10 @@ HYDocumentController& shows() {
     return HYDocumentController::sharedDocumentController();
 }
 
-Alert questionAbout(const RecoveryCopy& copy) {
+const QString DiscardAll = QStringLiteral("Discard All");
+
+// `older`: how many more there are of its show.
+Alert questionAbout(const RecoveryCopy& copy, qsizetype older) {
     // A copy that can't be read stays where it is, since its media belong to that place.
     if (!copy.isReadable) {
         Alert alert(
@@ -35,6 +39,9 @@ Alert questionAbout(const RecoveryCopy& copy) {
                 QStringLiteral("They were kept, up to %1.").arg(QLocale().toString(copy.changed, QLocale::ShortFormat)),
                 {"Open", "Not Now", "Discard"});
     alert.setDefaultButtonIndex(0, 1);
+    if (older == 0) return alert;
+    alert.informativeText += QStringLiteral(" So were those of %1 earlier times.").arg(older);
+    alert.buttons.append(DiscardAll);
     return alert;
 }
 
@@ -69,7 +76,12 @@ void open(const RecoveryCopy& copy) {
     });
 }
 
-// Asks about these copies, one after the other.
+bool areOfOneShow(const RecoveryCopy& one, const RecoveryCopy& other) {
+    return !one.document.isEmpty() && one.document == other.document;
+}
+
+// Asks about these copies, one after the other. Where nobody sits, each restart may leave one of the same show: whoever
+// comes decides about the latest, and need not go through all of them.
 void offer(QList<RecoveryCopy> copies, const QList<RecoveryCopy>& wanted = {}) {
     // Opened when all is answered: the first show's window would take the keyboard from the next question.
     if (copies.isEmpty()) {
@@ -79,21 +91,28 @@ void offer(QList<RecoveryCopy> copies, const QList<RecoveryCopy>& wanted = {}) {
     // The windows of shows that are being opened would hide the question.
     if (shows().isOpening()) return Queue::main().after(BetweenLooks, [=] { offer(copies, wanted); });
     const RecoveryCopy copy = copies.takeFirst();
-    Alert alert = questionAbout(copy);
+    QList<RecoveryCopy> older, others;
+    for (const RecoveryCopy& each : std::as_const(copies)) (areOfOneShow(each, copy) ? older : others).append(each);
+    Alert alert = questionAbout(copy, older.size());
     logMessage(alert.messageText + ' ' + alert.informativeText);
     if (!hasDisplay()) return offer(copies, wanted);
     alert.beginSheet(windowOfOpener(), [=, buttons = alert.buttons](int answer, bool) {
         const QString chosen = buttons.value(answer - Alert::FirstButton);
-        if (chosen == "Discard")
-            Queue::global(Queue::Quality::Utility).async([copy] { copy.remove(); }); // with its films
-        offer(copies, chosen == "Open" ? wanted + QList{copy} : wanted);
+        const auto discard = [](const RecoveryCopy& each) {
+            Queue::global(Queue::Quality::Utility).async([each] { each.remove(); }); // with its films
+        };
+        if (chosen == "Discard" || chosen == DiscardAll) discard(copy);
+        if (chosen == DiscardAll) std::ranges::for_each(older, discard);
+        offer(chosen == "Discard" ? copies : others, chosen == "Open" ? wanted + QList{copy} : wanted);
     });
 }
 
 } // namespace
 
 void RecoveryOffers::begin() {
-    offer(RecoveryCopy::left());
+    QList<RecoveryCopy> copies = RecoveryCopy::left();
+    std::ranges::stable_sort(copies, std::ranges::greater(), &RecoveryCopy::changed);
+    offer(copies);
 }
 
 } // namespace vela

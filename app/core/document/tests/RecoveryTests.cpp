@@ -262,6 +262,18 @@ TEST_F(Recovery, WhatNobodyWantsGoesWithItsMedia) {
     EXPECT_TRUE(RecoveryCopy::left().isEmpty());
 }
 
+// As of one that runs for years, with a restart each week.
+TEST_F(Recovery, OfOneShowOnlyTheLatestCopyIsAskedAbout) {
+    storeNewsShow();
+    for (int i = 0; i < 3; ++i) leaveChangedCopy();
+    asked.clear();
+    EXPECT_FALSE(offer("Not Now"));
+    EXPECT_EQ(asked.size(), 1);
+    EXPECT_EQ(RecoveryCopy::left().size(), 3);
+    EXPECT_FALSE(offer("Discard All"));
+    EXPECT_TRUE(spinUntil([&] { return RecoveryCopy::left().isEmpty(); }));
+}
+
 TEST_F(Recovery, NothingIsLeftOfACopyThatWasKeptForAQuitWhichWasCancelled) {
     for (const bool isSaved : {false, true}) {
         auto show = newsShow();
