@@ -11,6 +11,7 @@
 #include "app/core/document/ShowCommands.h"
 #include "app/core/document/ShowPackage.h"
 #include "app/core/outputs/HYOutputDestination.h"
+#include "platform/data/FileLooks.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/Queue.h"
 #include "platform/ui/Desktop.h"
@@ -26,7 +27,8 @@ namespace vela {
 
 namespace {
 
-constexpr Seconds settling{10}; // after a show was opened or closed, or an output has ended
+constexpr Seconds settling{10};    // after a show was opened or closed, or an output has ended
+constexpr Seconds betweenLooks{5}; // at whether a show's disk is there
 
 HYDocumentController& controller() {
     return HYDocumentController::sharedDocumentController();
@@ -34,6 +36,27 @@ HYDocumentController& controller() {
 
 void openPath(const QString& path) {
     controller().openDocumentWithContentsOfURL(QUrl::fromLocalFile(path));
+}
+
+void openOnceThere(const QString& path) {
+    Queue::main().after(betweenLooks, [path] {
+        if (!controller().documents().isEmpty()) return; // somebody works with another one
+        Queue::global(Queue::Quality::Utility).async([path] {
+            const bool isThere = presenceOfFile(path, playingPatience) == FilePresence::There;
+            Queue::main().async([=] { isThere ? openPath(path) : openOnceThere(path); });
+        });
+    });
+}
+
+// A computer may be switched on before the file server that has the show it is started with.
+void openGivenPath(const QString& path) {
+    const auto completion = [path](const Ref<HYDocument>& document, bool wasOpen, const Error& error) {
+        const auto leaveLateAnswer = [](FilePresence) {};
+        const bool isMissing = error && presenceOfFile(path, briefPatience, leaveLateAnswer) != FilePresence::There;
+        HYDocumentController::presentFailure(document, wasOpen, error);
+        if (isMissing) openOnceThere(path);
+    };
+    controller().openDocumentWithContentsOfURL(QUrl::fromLocalFile(path), true, completion);
 }
 
 void openDocument(const ActionSender&) {
@@ -106,7 +129,7 @@ const bool entries = [] {
         ShowPackage::waitForTemplates(); // their loaders can't go on while the process ends
     });
     addQuitReview(Departure::review);
-    addFileOpener(ShowPackage::Extension, openPath);
+    addFileOpener(ShowPackage::Extension, openGivenPath);
 
     addMenuEntry({"File", 1, "New Blank Show", "newBlankDocument:", "Ctrl+Shift+N"},
                  [](const ActionSender&) { controller().newBlankDocument(); });

@@ -1,4 +1,5 @@
 #include "DocumentTest.h"
+#include "app/base/shell/Openers.h"
 #include "app/base/shell/errors/HYError.h"
 #include "app/base/shell/windows/NMProgressController.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
@@ -153,6 +154,20 @@ TEST_F(Documents, TwoShowsRunSideBySideAndOneFileOpensOnce) {
     const auto frames = one->programRenderingEngine->totalFrameCount();
     EXPECT_TRUE(spinUntil([&] { return one->programRenderingEngine->totalFrameCount() > frames + 2; }));
     EXPECT_TRUE(shows(*one, Qt::blue));
+}
+
+// As where the computer is switched on before the file server.
+TEST_F(Documents, AShowThatTheProgramIsStartedWithOpensOnceItIsThere) {
+    ASSERT_TRUE(storeShow(blank(), url, HYDocument::SaveAs));
+    Departure::closeAll();
+    const QString late = folder.filePath("Late.hyshow");
+    setHasDisplay(true);
+    ASSERT_TRUE(openWithOwner(late));
+    EXPECT_TRUE(spinUntil([&] { return !asked.isEmpty(); })) << "it tells that the show is missing";
+    setHasDisplay(false);
+    ASSERT_TRUE(moveItem(path, late));
+    EXPECT_TRUE(spinUntil([&] { return !controller.documents().isEmpty(); }, 60000));
+    EXPECT_EQ(asked.size(), 1);
 }
 
 TEST_F(Documents, ARecentShowKnowsWhenItWasOpenLast) {
