@@ -133,8 +133,15 @@ auto HYStreamWriterOutputDestination::expect(Seconds patience, Answer next) -> A
     return answer;
 }
 
+// What was chosen at a platform is found once that answers.
+bool HYStreamWriterOutputDestination::mayRun() {
+    const auto service = streamSettings()->selectedStreamingService();
+    return HYWriterOutputDestination::mayRun() || (isInShow() && service && service->awaitsAnswer() && isAllowed());
+}
+
 void HYStreamWriterOutputDestination::beginRun(bool goesOn, const Done& begun) {
     if (!goesOn) {
+        isPrepared_ = false;
         service_ = streamSettings()->selectedStreamingService();
         service_->isStoppedByUser = false;
         service_->publicURLHasBeenSubmitted = false;
@@ -142,18 +149,19 @@ void HYStreamWriterOutputDestination::beginRun(bool goesOn, const Done& begun) {
     // Told in the words of the platform, if it has refused something.
     const auto refusal = std::make_shared<Error>(Failure::errorWithCode(Failure::NoURL));
     // A reconnect can do with what the service had before.
-    const Answer prepared =
-        expect(servicePatience, [this, goesOn, begun, before = chosenUrl(), refusal](bool isPrepared) {
-            if (!isPrepared && !goesOn) return begun(*refusal);
-            if (!goesOn) followPublicURL();
-            if (const QUrl url = chosenUrl(); !isReconnecting() || url != before)
-                url_ = Reach::grant(context()->document(), service_->reaches(), url);
-            HYWriterOutputDestination::beginRun({}, begun);
-        });
+    const Answer prepared = expect(servicePatience, [this, begun, before = chosenUrl(), refusal](bool isPrepared) {
+        if (!isPrepared && !isPrepared_ && service_->awaitsAnswer())
+            return begun(rtmpError(RtmpFailure::NoWay, service_->name() + " has not answered yet"));
+        if (!isPrepared && !isPrepared_) return begun(*refusal);
+        if (!std::exchange(isPrepared_, true)) followPublicURL();
+        if (const QUrl url = chosenUrl(); !isReconnecting() || url != before)
+            url_ = Reach::grant(context()->document(), service_->reaches(), url);
+        HYWriterOutputDestination::beginRun({}, begun);
+    });
     const auto step = presentStep();
     streamSettings()->startUpStreaming = true;
     if (step.expired()) return;
-    service_->prepareForStreamingAutomaticReconnect(goesOn, [prepared, refusal](const Error& error) {
+    service_->prepareForStreamingAutomaticReconnect(isPrepared_, [prepared, refusal](const Error& error) {
         if (const QString reason = error.localizedDescription(); error && !reason.isEmpty())
             *refusal = Error::describing(refusal->domain(), refusal->code(), reason);
         prepared(!error);

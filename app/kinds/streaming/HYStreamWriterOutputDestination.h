@@ -8,8 +8,8 @@ namespace vela {
 class NMMORTMPWriter;
 
 // Publishes pictures and a mix to an RTMP or RTMPS server. A stream that has been live and loses its connection tries
-// again every second until it is stopped, and so does one that finds no way to its server at its start. From its start
-// to its end it stays with the service that it began with.
+// again every second until it is stopped, and so does one that finds no way to its server or platform at its start.
+// From its start to its end it stays with the service that it began with.
 class HYStreamWriterOutputDestination : public HYWriterOutputDestination {
 public:
     using HYWriterOutputDestination::HYWriterOutputDestination;
@@ -23,6 +23,7 @@ public:
     void outputDispatcherDidFinishWithError(HYOutputDispatcher& dispatcher, const Error& error) override;
 
 protected:
+    bool mayRun() override;
     void beginRun(bool goesOn, const Done& begun) override;
     void endRun(const Error& reason, bool goesOn, const Done& ended) override;
     std::optional<GoingOn> goesOnAfter(const Error& reason) override;
@@ -53,6 +54,7 @@ private:
     Trouble troubleWithNetwork() const;
 
     Ref<HYStreamingService> service_;  // from the start to the end
+    bool isPrepared_ = false;          // which the service was since the start
     std::optional<Granted<QUrl>> url_; // of this stream: an undo may have changed the settings since
     Timer stepTimer_;
     Error lastFailure_; // of this series of reconnects

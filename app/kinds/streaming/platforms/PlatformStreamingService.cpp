@@ -105,6 +105,12 @@ Trouble PlatformStreamingService::missing() const {
             .weight = isLooking ? Trouble::Weight::Note : Trouble::Weight::Warning};
 }
 
+// With the first look still on its way it may be there, too.
+bool PlatformStreamingService::awaitsAnswer() const {
+    const bool isSought = enabled() && !readyForStreaming() && !chosenTitle().isEmpty();
+    return isSought && (looks_ > 0 ? isSilent_ : !accessToken().isEmpty());
+}
+
 QStringList PlatformStreamingService::keyPathsAffecting(const QString& key) const {
     if (key == "missing") return {"readyForStreaming", "chosenTitle", "obstacle", "loading"};
     return HYStreamingService::keyPathsAffecting(key);
@@ -123,6 +129,7 @@ void PlatformStreamingService::didLook(const Error& error, bool isOutage, Block 
     const bool isMissing = !readyForStreaming() && !chosenTitle().isEmpty();
     misses_ = isMissing ? misses_ + 1 : 0;
     ++looks_;
+    isSilent_ = isOutage;
     if (!isOutage && (!isMissing || misses_ > mostLooks)) return;
     const int doublings = isMissing ? std::min(misses_, mostLooks) - 1 : mostLooks - 1; // nobody waits for the rest
     Queue::main().after(firstPause * (1 << doublings), [weak = weakOf(this), again, looks = looks_] {

@@ -36,6 +36,7 @@ public:
     // Why the platform offers nothing, or not what was chosen, as a sentence; empty when nobody knows more.
     Property<QString> obstacle{this, "obstacle"};
     Trouble missing() const final;
+    bool awaitsAnswer() const override;
     QStringList keyPathsAffecting(const QString& key) const override;
     QVariantMap dictionaryRepresentation() const override;
     void restoreWithDictionary(const QVariantMap& dictionary) override;
@@ -119,6 +120,7 @@ protected:
     // After each look at what the platform offers, with what has gone wrong. Looks again for as long as an outage
     // lasts, and a few times while the user's choice isn't there.
     void didLook(const Error& error, bool isOutage, Block again);
+    bool isSilent() const { return isSilent_; } // since the last look
     // The choice won't come back, for that reason.
     void giveUpLooking(const QString& reason);
     // Runs the handler soon, and after each change of an account of this platform. Never for a placeholder.
@@ -134,7 +136,7 @@ private:
     Error failure_;  // of the preparation that is under way
     int misses_ = 0; // looks in a row that did not find the user's choice
     int looks_ = 0;  // all of them: only the last one leads to another
-    bool isStarted_ = false, isPreparing_ = false, hasAlerted_ = false, hasRun_ = false;
+    bool isStarted_ = false, isPreparing_ = false, hasAlerted_ = false, hasRun_ = false, isSilent_ = false;
     std::atomic<bool> isCleanedUp_ = false;
 };
 

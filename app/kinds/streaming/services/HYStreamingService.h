@@ -65,6 +65,8 @@ public:
 
     // Observed by this name: a service names what it follows in `keyPathsAffecting`.
     virtual bool readyForStreaming() const = 0;
+    // Whether only its platform has yet to answer, as before there is a network. It is asked again by itself.
+    virtual bool awaitsAnswer() const { return false; }
     // What the user has yet to do for it, or should do. Observed in the same way.
     virtual Trouble missing() const;
     QStringList keyPathsAffecting(const QString& key) const override;

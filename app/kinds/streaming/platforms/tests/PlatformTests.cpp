@@ -93,6 +93,27 @@ TEST_F(Platforms, EachGoesLiveComesBackAndEndsItsBroadcastOnce) {
     EXPECT_EQ(alerts, QStringList());
 }
 
+// As in the morning, where all is switched on at once and the router takes longer than this computer.
+TEST_F(Platforms, WhatIsStartedBeforeItsPlatformAnswersBeginsOnceThatDoes) {
+    const QScopedValueRollback pause(PlatformStreamingService::firstPause, Seconds(0.05));
+    RtmpServer nginx;
+    ingestAt(nginx);
+    show->activate();
+    for (const auto provider : {youtube, twitch}) {
+        const auto before = provider == twitch ? addOutput(provider) : addOutputWithChoice(provider);
+        SCOPED_TRACE(qPrintable(serviceOf(before)->name()));
+        server(provider).setOutOfOrder(true);
+        const auto output = addOutput(provider);
+        serviceOf(output)->restoreWithDictionary(serviceOf(before)->dictionaryRepresentation());
+        output->start();
+        ASSERT_TRUE(spinUntil([&] { return output->troubles->callsForUser(); }, 60000));
+        EXPECT_TRUE(output->isActive());
+        server(provider).setOutOfOrder(false);
+        EXPECT_TRUE(sendsPictures(output));
+        EXPECT_TRUE(stops(output));
+    }
+}
+
 TEST_F(Platforms, ABroadcastEndsThoughItsAccountIsRemovedOnAir) {
     RtmpServer nginx;
     ingestAt(nginx);

@@ -30,6 +30,7 @@ public:
     }
 
     bool readyForStreaming() const override { return enabled(); }
+    bool awaitsAnswer() const override { return enabled() && !selectedServer() && isSilent(); }
     QVariantMap dictionaryRepresentation() const override;
     void restoreWithDictionary(const QVariantMap& dictionary) override;
 
