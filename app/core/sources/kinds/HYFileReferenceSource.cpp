@@ -236,7 +236,7 @@ void HYFileReferenceSource::updateWithAPIData(const QVariantMap& attributes) {
     const QString path = pathFromRemoteControl(stringValue(attributes.value(filePathKey)).value_or(QString()));
     const auto owner = show();
     if (!path.startsWith('/') || !owner || !owner->fileRepository) return;
-    if (const auto file = fileReference(); file && file->fileURL().toLocalFile() == path) return; // sent back as read
+    if (const auto file = fileReference(); file && file->fileURL().toLocalFile() == path) return fileWasNamedAgain();
     const auto named =
         owner->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(path), HYFileReferenceModeAbsolutePath);
     if (canShowFile(named)) fileReference = named;

@@ -58,6 +58,8 @@ protected:
     virtual bool hasRead() const { return false; }
     // The file was away, and is there again: it may be another one.
     virtual void fileIsBack() { fileReferenceDidChange(); }
+    // Remote control has sent the path of the file that it has, perhaps only as it was read.
+    virtual void fileWasNamedAgain() {}
     // For a source that can't go on without the file, which doesn't answer: it counts as away.
     void waitForFile() { awayFile_ = fileReference(); }
     // Later, on the main thread, unless the source has been cleaned up by then.

@@ -42,6 +42,8 @@ public:
     QStringList fileTypes() const override { return supportedUTITypes(); }
     void fileReferenceDidChange() override;
     void fileIsBack() override {} // it follows the status by itself
+    // A script may have drawn another picture there.
+    void fileWasNamedAgain() override { loadImageFromFileReference(); }
     // Fails without a file.
     Result<void> setupWithProperties(const QVariantMap& properties) override;
     QVariantMap dictionaryRepresentation() const override;

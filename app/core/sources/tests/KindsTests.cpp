@@ -149,6 +149,9 @@ TEST_F(Kinds, AnImageFollowsItsFileAndSurvivesABadOne) {
     source->addSourceSpecificAPIData(attributes);
     source->updateWithAPIData(attributes);
     EXPECT_EQ(source->fileReference(), named);
+    writePicture("a #1?%20.png", Qt::red);
+    source->updateWithAPIData(attributes);
+    EXPECT_EQ(colorOf(cycle(*source)), Qt::red) << "a script has drawn another one in its place";
     writePicture("b c.png", Qt::green);
     source->updateWithAPIData({{"filepath", folder.filePath("b%20c.png")}});
     EXPECT_EQ(colorOf(cycle(*source)), Qt::green);
