@@ -75,6 +75,8 @@ void HYFileWriterOutputDestination::willLeaveShow() {
 // ---- Running
 
 void HYFileWriterOutputDestination::beginRun(bool goesOn, const Done& begun) {
+    // A first file for which another disk has to be found belongs to the same moment as those of the others.
+    if (!goesOn || !take_->files.isEmpty()) askedFor_ = hostTime();
     if (goesOn) return record(begun);
     folder_ = recordSettings()->folder();
     isElsewhere_ = false;
@@ -87,7 +89,6 @@ void HYFileWriterOutputDestination::beginRun(bool goesOn, const Done& begun) {
 }
 
 void HYFileWriterOutputDestination::record(const Done& begun, int attempt) {
-    if (attempt == 1) askedFor_ = hostTime();
     const auto chosen = recordSettings()->grantedPathIn(folder_);
     if (!chosen) return begun(chosen.error());
     // Of "Take 0.4" the end is no extension, and other kinds of movies are not written.

@@ -424,18 +424,22 @@ TEST_F(Recording, WhatASlowDiskLosesAfterTheEndIsTold) {
 TEST_F(Recording, BeginsInTheDefaultFolderWhenItsDiskSleepsOn) {
     const SilentVolume disk;
     if (!disk.isMounted()) GTEST_SKIP() << "no such volumes here";
-    const Recorder output = addRecording("Take.mov");
+    const Recorder output = addRecording("Take.mov"), beside = addRecording("Beside.mov");
     const auto& room = output->recordSettings()->bytesAvailableOnVolume;
     disk.stop();
     output->recordSettings()->recordLocation = QFileInfo(disk.path("here")).path();
     EXPECT_EQ(room(), -1);
-    output->start();
+    for (const Recorder& each : {output, beside}) each->start();
     EXPECT_TRUE(records(output, 1));
     EXPECT_EQ(QFileInfo(output->lastFileRecordingURL().toLocalFile()).path(),
               HYMovieUtilities::defaultRecordLocation().toLocalFile());
     EXPECT_GT(room(), 0) << "that of the folder in which it records";
-    output->stop();
+    for (const Recorder& each : {output, beside}) each->stop();
     EXPECT_EQ(room(), -1);
+    ASSERT_TRUE(eventually([&] { return closed.size() == 2; }));
+    EXPECT_NEAR(probe(closed[0], "format=duration").value(0).toDouble(),
+                probe(closed[1], "format=duration").value(0).toDouble(), 1)
+        << "they were asked for together";
 }
 
 TEST_F(Recording, BeginsInTheDefaultFolderWhenItsDiskFailsAsTheFileIsMade) {
