@@ -13,7 +13,7 @@ constexpr int restingHand = 8; // pixels that it may tremble
 constexpr char takesOne[] = "velaTakesDoubleClicksAsOne";
 
 struct Hand {
-    const QWidget* control = nullptr; // only to be compared: it may have gone
+    const QWidget* control = nullptr; // only to be compared: it may have gone; null when nobody knows
     QPoint place = {};
     bool restsAt(const QPoint& other) const { return (other - place).manhattanLength() <= restingHand; }
 };
@@ -41,7 +41,8 @@ bool isMeantFor(const QWidget& view, const QEvent& event) {
     const QEvent::Type type = event.type();
     if (type == QEvent::Wheel) hand = handBefore = {}; // what moves then is moved by the hand
     const bool comesOrGoes = (type == QEvent::Show || type == QEvent::Hide) && view.isWindow();
-    if (comesOrGoes && view.windowType() != Qt::Popup) noteMoves(); // menus don't do so by themselves
+    // Menus don't do so by themselves, and a tip takes no clicks.
+    if (comesOrGoes && view.windowType() != Qt::Popup && view.windowType() != Qt::ToolTip) noteMoves();
     const bool isPress = type == QEvent::MouseButtonPress || type == QEvent::MouseButtonDblClick;
     const bool isOfHand = isPress || type == QEvent::MouseButtonRelease || type == QEvent::MouseMove;
     if (!isOfHand || !event.spontaneous()) return true; // a composition may click in a page
@@ -61,8 +62,13 @@ bool isMeantFor(const QWidget& view, const QEvent& event) {
     return !wasRefused;
 }
 
+// From then on only the next event of the hand tells what is below it. That may have been there for long when something
+// moves again, maybe elsewhere.
 void noteMoves() {
-    if (surpriseEnds.hasExpired()) handBefore = hand;
+    const Hand before = hand;
+    hand.control = nullptr;
+    if (!before.control) return;
+    handBefore = before;
     surpriseEnds.setRemainingTime(reaction);
 }
 

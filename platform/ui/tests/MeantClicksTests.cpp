@@ -60,11 +60,17 @@ TEST_F(MeantClicks, WhatComesBelowARestingHandIsNotPressedAtOnce) {
     EXPECT_TRUE(clicks(stop, beside)) << "the hand has gone there";
     noteMoves();
     testing::spinUntil([] { return false; }, 750);
+    noteMoves(); // elsewhere
     EXPECT_TRUE(clicks(live, beside)) << "there was time to look";
 
     hears(answer, QEvent::MouseMove);
     isMeantFor(question, QEvent(QEvent::Hide));
     EXPECT_FALSE(clicks(live)) << "what was asked has settled itself";
+
+    const QLabel tip(nullptr, Qt::ToolTip);
+    hears(live, QEvent::MouseMove);
+    isMeantFor(tip, QEvent(QEvent::Show));
+    EXPECT_TRUE(clicks(stop, trembling)) << "the hand has gone to the next small button";
 }
 
 } // namespace
