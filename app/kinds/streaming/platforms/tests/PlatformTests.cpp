@@ -108,6 +108,7 @@ TEST_F(Platforms, WhatIsStartedBeforeItsPlatformAnswersBeginsOnceThatDoes) {
         output->start();
         ASSERT_TRUE(spinUntil([&] { return output->troubles->callsForUser(); }, 60000));
         EXPECT_TRUE(output->isActive());
+        server(provider).answerNext("/helix/users", Reply{503}); // the servers are listed before there is a key
         server(provider).setOutOfOrder(false);
         EXPECT_TRUE(sendsPictures(output));
         EXPECT_TRUE(stops(output));

@@ -25,6 +25,10 @@ QString unreadable(const QString& what, const JsonAnswer& answer) {
            " failed. NSJSONSerialization failed with error: " + answer.error.localizedDescription();
 }
 
+bool isOutage(const JsonAnswer& answer) {
+    return answer.status == 0 || answer.status >= 500;
+}
+
 // Twitch gives no key to a user without it.
 QString twoFactorAdvice() {
     return "Twitch wants two-factor authentication before you can stream. Switch it on at " +
@@ -80,6 +84,7 @@ void HYTwitchStreamingService::tell(const QString& what, const Refusal& refusal,
 void HYTwitchStreamingService::loadBroadcaster(bool isWanted, Block done) {
     if (!loadedBroadcasterID_.isEmpty()) return done();
     request("api", "/helix/users?", isWanted, [=, this](const JsonAnswer& answer) {
+        isKeyAwaited_ = isOutage(answer);
         const QVariantMap user = firstElement(answer);
         loadedBroadcasterID_ = stringValue(user.value("id")).value_or("");
         if (const QString login = textOf(user.value("login")); !login.isEmpty())
@@ -104,6 +109,7 @@ void HYTwitchStreamingService::loadStreamKey(bool isWanted, Block done) {
 }
 
 void HYTwitchStreamingService::takeStreamKey(const JsonAnswer& answer, bool isWanted) {
+    isKeyAwaited_ = isOutage(answer);
     if (const auto key = stringValue(firstElement(answer)["stream_key"])) {
         loadedStreamKey_ = *key;
     } else if (auto refusal = answer.refusal()) {

@@ -30,7 +30,10 @@ public:
     }
 
     bool readyForStreaming() const override { return enabled(); }
-    bool awaitsAnswer() const override { return enabled() && !selectedServer() && isSilent(); }
+    // The key and the servers are asked for apart: the line may come back between both.
+    bool awaitsAnswer() const override {
+        return enabled() && ((loadedStreamKey_.isEmpty() && isKeyAwaited_) || (!selectedServer() && isSilent()));
+    }
     QVariantMap dictionaryRepresentation() const override;
     void restoreWithDictionary(const QVariantMap& dictionary) override;
 
@@ -59,6 +62,7 @@ private:
 
     Property<QString> preferredServerName{this, "preferredServerName"};
     QString loadedStreamKey_, loadedBroadcasterID_, loadedChannelURL_;
+    bool isKeyAwaited_ = false; // Twitch did not answer when it was asked last
 };
 
 } // namespace vela
