@@ -204,6 +204,7 @@ TEST_F(Playout, AShowPlaysUntilItsCardGoes) {
     const auto show = showWithPlayout();
     const auto output = outputOf(show);
     card->outputTime = 0.0; // so that a busy machine makes no frame late
+    const QString lastStep = show->undoManager()->undoActionName();
     output->start();
     output->start();
     ASSERT_TRUE(shows(*show, Qt::blue));
@@ -214,7 +215,6 @@ TEST_F(Playout, AShowPlaysUntilItsCardGoes) {
     for (int index = 1; index < pictures.size(); ++index)
         EXPECT_GE(pictures[index]->presentationTime() - pictures[index - 1]->presentationTime(), MediaTime(1, 25));
 
-    const QString lastStep = show->undoManager()->undoActionName();
     driver->unplug(card);
     browser.refresh();
     ASSERT_TRUE(eventually([&] { return output->liveState() == HYLiveState::Off && !card->playbackSettings(); }));
