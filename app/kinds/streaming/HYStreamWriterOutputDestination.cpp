@@ -121,6 +121,16 @@ Ref<NMMORTMPWriter> HYStreamWriterOutputDestination::streamWriter() const {
     return std::static_pointer_cast<NMMORTMPWriter>(writer());
 }
 
+// A reconnect takes them once more.
+QList<Ref<Object>> HYStreamWriterOutputDestination::settingsInUse() const {
+    auto inUse = HYWriterOutputDestination::settingsInUse();
+    const auto service = streamSettings()->selectedStreamingService();
+    if (inUse.isEmpty() || !service) return inUse;
+    const auto encoder = service->streamAdvancedSettings();
+    inUse << service << service->streamRTMPSettings() << encoder->videoDataSettings() << encoder->audioDataSettings();
+    return inUse;
+}
+
 auto HYStreamWriterOutputDestination::expect(Seconds patience, Answer next) -> Answer {
     const auto answer = [weak = weakOf(this), step = presentStep(), isOpen = std::make_shared<bool>(true),
                          next = std::move(next)](bool succeeded) {

@@ -20,6 +20,7 @@ public:
     // From the loss of a connection until there is another, or a stop.
     Property<bool> isReconnecting{this, "isReconnecting"};
 
+    QList<Ref<Object>> settingsInUse() const override;
     void outputDispatcherDidFinishWithError(HYOutputDispatcher& dispatcher, const Error& error) override;
 
 protected:
@@ -55,7 +56,7 @@ private:
 
     Ref<HYStreamingService> service_;  // from the start to the end
     bool isPrepared_ = false;          // which the service was since the start
-    std::optional<Granted<QUrl>> url_; // of this stream: an undo may have changed the settings since
+    std::optional<Granted<QUrl>> url_; // of this stream: a script may have changed the settings since
     Timer stepTimer_;
     Error lastFailure_; // of this series of reconnects
     Token debugToken_, broadcastURLToken_, accountsToken_;

@@ -85,11 +85,14 @@ std::string tracksOf(const QString& path) {
 TEST_F(Streaming, ComesBackByItselfWhenTheServerDoes) {
     RtmpServer server;
     aimAt(server.port());
+    show->undoManager()->removeAllActions();
+    const auto encoder = settings()->selectedStreamingService->streamAdvancedSettings->videoDataSettings();
+    encoder->videoDataRate = 700;
     output->start();
     ASSERT_TRUE(sendsPictures());
     EXPECT_EQ(output->presentedDetails(), Output::Details::Status);
     show->undoManager()->undo();
-    EXPECT_TRUE(rtmp()->ingestServerUrlString().isEmpty()) << "the next stream goes elsewhere";
+    EXPECT_EQ(encoder->videoDataRate(), 700) << "the next connection is encoded like this one";
 
     int attempts = 0;
     const Token counting = settings()->startUpStreaming.observe(output.get(), [&](bool is) { attempts += is; });
@@ -104,9 +107,10 @@ TEST_F(Streaming, ComesBackByItselfWhenTheServerDoes) {
             return one.text == "Reconnected to RTMP host.";
         }));
     EXPECT_FALSE(output->troubles->callsForUser());
-    show->undoManager()->redo();
     output->stop();
     ASSERT_TRUE(reaches(HYLiveState::Preview));
+    show->undoManager()->undo();
+    EXPECT_NE(encoder->videoDataRate(), 700);
 
     EXPECT_THAT(states, ElementsAre(1, 2, 3, 4, 2, 3, 4, 1));
     EXPECT_THAT(log(),

@@ -74,6 +74,14 @@ void HYFileWriterOutputDestination::willLeaveShow() {
 
 // ---- Running
 
+// The next file is encoded as the first one.
+QList<Ref<Object>> HYFileWriterOutputDestination::settingsInUse() const {
+    auto inUse = FileOutputDestination::settingsInUse();
+    const auto encoder = recordSettings()->streamAdvancedSettings();
+    if (!inUse.isEmpty()) inUse << encoder->videoDataSettings() << encoder->audioDataSettings();
+    return inUse;
+}
+
 void HYFileWriterOutputDestination::beginRun(bool goesOn, const Done& begun) {
     // A first file for which another disk has to be found belongs to the same moment as those of the others.
     if (!goesOn || !take_->files.isEmpty()) askedFor_ = hostTime();

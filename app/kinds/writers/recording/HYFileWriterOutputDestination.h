@@ -18,6 +18,8 @@ public:
     enum TimeRemaining : unsigned { Plenty = 0, UnderThirtyMinutes = 1, UnderTenMinutes = 2 };
     Property<unsigned> timeRemainingStatus{this, "timeRemainingStatus", Plenty};
 
+    QList<Ref<Object>> settingsInUse() const override;
+
 protected:
     void beginRun(bool goesOn, const Done& begun) override; // after the user's "MovieRecordingDelay"
     void endRun(const Error& reason, bool goesOn, const Done& ended) override;

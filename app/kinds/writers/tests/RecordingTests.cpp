@@ -231,6 +231,22 @@ TEST_F(Recording, ACameraThatNobodyElseShowsStaysOnBetweenTwoFiles) {
     EXPECT_TRUE(eventually([&] { return !camera->active(); }));
 }
 
+TEST_F(Recording, UndoLeavesItsEncoderAloneUntilItEnds) {
+    const Recorder output = addRecording();
+    const auto video = output->recordSettings()->streamAdvancedSettings->videoDataSettings();
+    show->undoManager()->removeAllActions();
+    video->videoDataRate = 700;
+    endTurn();
+    output->start();
+    ASSERT_TRUE(records(output, 1));
+    show->undoManager()->undo();
+    EXPECT_EQ(video->videoDataRate(), 700) << "its next file is to be like this one";
+    output->stop();
+    ASSERT_TRUE(eventually([&] { return !output->isActive(); }));
+    show->undoManager()->undo();
+    EXPECT_NE(video->videoDataRate(), 700);
+}
+
 // As a crash leaves it.
 TEST_F(Recording, WhatWasCutOffBecomesAPlainMovie) {
     const Recorder output = addRecording("Take.mov");
