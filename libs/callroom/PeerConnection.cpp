@@ -13,7 +13,6 @@ namespace vela {
 namespace {
 
 constexpr double connectPatience = 20, silencePatience = 3; // s
-constexpr int lowestBitRate = 200'000, highestBitRate = 2'500'000;
 constexpr uint64_t pictureInterval = GST_SECOND / 30;
 // Lost packets are waited for during the first 200 ms; the rest is for decoding.
 constexpr GstClockTime playoutDelay = 260 * GST_MSECOND;
@@ -129,7 +128,7 @@ void PeerConnection::configure(const QStringList& iceServers) {
     gst_element_set_start_time(pipeline_.get(), GST_CLOCK_TIME_NONE);
     gst_element_set_base_time(pipeline_.get(), hostTime());
     gst_pipeline_set_latency(GST_PIPELINE(pipeline_.get()), playoutDelay);
-    g_object_set(encoder_.get(), "target-bitrate", bitRate_, nullptr);
+    g_object_set(encoder_.get(), "target-bitrate", rate_.now(), nullptr);
     const auto rtp = element("rtpbin");
     // The partner brings picture and sound together by when they were played here, however long they took to encode.
     g_object_set(rtp.get(), "rtcp-sync-send-time", FALSE, nullptr);
@@ -337,10 +336,9 @@ void PeerConnection::account(Counts now) {
     const double seconds = std::max(now.time - before.time, 0.1);
     const auto rate = [seconds](guint64 to, guint64 from) { return to > from ? double(to - from) / seconds : 0; };
 
-    // Nothing else adapts our rate to the line. A little loss is no sign of a full one.
-    const double factor = now.fractionLost > 0.1 ? 0.8 : now.fractionLost < 0.05 ? 1.08 : 1;
-    const int wanted = std::clamp(int(bitRate_ * factor), lowestBitRate, highestBitRate);
-    if (std::exchange(bitRate_, wanted) != wanted) g_object_set(encoder_.get(), "target-bitrate", wanted, nullptr);
+    const int rateBefore = rate_.now(); // nothing else adapts it to the line
+    rate_.follow(now.fractionLost, now.roundTripTime);
+    if (rate_.now() != rateBefore) g_object_set(encoder_.get(), "target-bitrate", rate_.now(), nullptr);
 
     handlers_.statistics({qint64(8 * rate(now.sent, before.sent)), qint64(8 * rate(now.received, before.received)),
                           now.lost, now.roundTripTime, pictureSize_, rate(now.pictures, before.pictures)});

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "libs/callroom/CallRate.h"
 #include "libs/callroom/CallStatistics.h"
 #include "libs/callroom/GStreamer.h"
 #include "platform/threads/Queue.h"
@@ -59,7 +60,7 @@ private:
     double startTime_ = 0;
     bool hasAnswer_ = false;
     uint64_t nextPictureTime_ = 0;
-    int bitRate_ = 1'500'000; // of our picture
+    CallRate rate_;
     Counts counts_;
 
     // Shared with the threads that receive.
