@@ -50,8 +50,11 @@ QByteArray CallIDs::signedID(const QByteArray& random) const {
     return (random + signature.left(signatureLength)).toBase64(encoding);
 }
 
+// An id ends its link, of which mail programs leave out a last "-" or "_".
 QString CallIDs::create() const {
-    return QString::fromLatin1(signedID(randomBytes(randomLength)));
+    for (;;)
+        if (const QString id = QString::fromLatin1(signedID(randomBytes(randomLength))); id.back().isLetterOrNumber())
+            return id;
 }
 
 bool CallIDs::knows(const QString& id) const {

@@ -16,6 +16,11 @@ struct CallServiceTest : ::testing::Test, LocalCallService {
     int statusOf(const QUrl& url) { return sendRequestAndWait({.url = url}).valueOr({}).status; }
 };
 
+TEST(CallIDs, AreWholeInALinkThatWasSentByMail) {
+    const CallIDs ids("a secret for tests");
+    for (int i = 0; i < 500; ++i) EXPECT_TRUE(ids.create().back().isLetterOrNumber());
+}
+
 TEST(CallIDs, OutlastARestartAndCannotBeMadeUp) {
     const QTemporaryDir folder;
     const QString path = folder.filePath("new/secret"), id = CallIDs::withSecretAt(path)->create();
