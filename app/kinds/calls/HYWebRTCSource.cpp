@@ -134,7 +134,9 @@ void HYWebRTCSource::didActivate() {
 }
 
 void HYWebRTCSource::showPicture(const PixelBufferRef& picture) {
-    setVideoFrameAndApplyFilter(picture ? std::make_shared<NMCoreVideoFrame>(picture) : personPlaceholder());
+    const VideoFrameRef frame = picture ? std::make_shared<NMCoreVideoFrame>(picture) : personPlaceholder();
+    frame->setDuration(expectedFrameRate()); // outputs follow what comes slower
+    setVideoFrameAndApplyFilter(frame);
 }
 
 QList<HYSourceUse> HYWebRTCSource::uses(const Ref<HYSource>& source) const {

@@ -24,7 +24,7 @@ public:
 
     HYSourceCategory category() const override { return HYSourceCategory::VelaDials; }
     HYVideoSourceType type() const override { return HYVideoSourceType::Live; }
-    MediaTime expectedFrameRate() const override { return {1, 30}; }
+    MediaTime expectedFrameRate() const override { return {1, 30}; } // their page asks the camera for it
     QString summaryLine() const override;
     QString audioDescription() const override { return "webRTC source " + description(); }
     // A call wants the least delay.
@@ -45,11 +45,11 @@ public:
 protected:
     void setup() override;
     void didActivate() override;
+    void showPicture(const PixelBufferRef& picture); // null: the guest is not there
 
 private:
     void begin();
     template <class Provider> void keepUndoOf(Property<Ref<Provider>> HYWebRTCSource::*which);
-    void showPicture(const PixelBufferRef& picture);
 
     std::vector<Token> observations_;
 };

@@ -32,8 +32,8 @@ struct CallShow : DocumentTest {
     static bool waits(const PartnerCall& call) {
         return eventually([&] { return call.status() == "Waiting for the partner."; });
     }
-    Ref<HYWebRTCSource> addGuest() {
-        const auto source = make<HYWebRTCSource>(show);
+    template <class Guest = HYWebRTCSource> Ref<Guest> addGuest() {
+        const auto source = make<Guest>(show);
         source->setupAsNewSource();
         show->sourceRepository->insertSource(source);
         EXPECT_TRUE(waits(*source->call())) << qPrintable(source->call->status());

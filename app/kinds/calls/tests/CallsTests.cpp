@@ -9,6 +9,11 @@
 namespace vela::testing {
 namespace {
 
+struct SeenGuest : HYWebRTCSource {
+    using HYWebRTCSource::HYWebRTCSource;
+    using HYWebRTCSource::showPicture;
+};
+
 TEST_F(CallShow, ASourceKeepsItsLinkAndMixMinusThroughSavingAndACopyGetsItsOwn) {
     auto source = addGuest();
     const QString link = source->call->link(), identifier = source->identifier();
@@ -107,6 +112,16 @@ TEST_F(CallShow, ATemplateAdmitsNobodyToTheShowThatItWasMadeFrom) {
         open(saved)->sourceRepository->sourceForIdentifier(source->identifier()));
     EXPECT_TRUE(made && waits(*made->call()));
     EXPECT_EQ(source->callID(), ids[0]);
+}
+
+// A browser's pictures tell no pace, and would count as some of the show.
+TEST_F(CallShow, AFilmOfAGuestAloneHasThePaceOfTheirCamera) {
+    const auto guest = addGuest<SeenGuest>();
+    const auto film = make<HYVideoProvider>(show, Weak<HYVideoProviderDelegate>());
+    film->selectVideoSourceWithIdentifier(guest->identifier());
+    EXPECT_EQ(film->frameRate(), MediaTime(1, 30)) << "also before they come";
+    guest->showPicture(PixelBuffer::create({320, 180}, PixelFormat::NV12));
+    EXPECT_EQ(film->frameRate(), MediaTime(1, 30));
 }
 
 TEST_F(CallShow, ARemovedSourceHangsUpAndGivesBackItsMix) {
