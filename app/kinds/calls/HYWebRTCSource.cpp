@@ -3,6 +3,7 @@
 #include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/rendering/ReducedFrame.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/SourceKind.h"
 #include "app/core/sources/base/OnAirTrouble.h"
@@ -133,8 +134,16 @@ void HYWebRTCSource::didActivate() {
     beginWithNewestPicture();
 }
 
+// Browsers send fewer pixels while their line or computer is slow, as in the first seconds of each call.
+static QSize sizeAtBest(QSize sent) {
+    const QSize wanted(1280, 720); // by the guest's page, from cameras
+    const QSize usual = sent.height() > sent.width() ? wanted.transposed() : wanted;
+    return sent.scaled(sent.expandedTo(usual), Qt::KeepAspectRatio);
+}
+
 void HYWebRTCSource::showPicture(const PixelBufferRef& picture) {
-    const VideoFrameRef frame = picture ? std::make_shared<NMCoreVideoFrame>(picture) : personPlaceholder();
+    const VideoFrameRef frame =
+        picture ? std::make_shared<ReducedFrame>(picture, sizeAtBest(picture->size())) : personPlaceholder();
     frame->setDuration(expectedFrameRate()); // outputs follow what comes slower
     setVideoFrameAndApplyFilter(frame);
 }

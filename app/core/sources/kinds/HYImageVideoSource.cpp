@@ -3,6 +3,7 @@
 #include "app/base/files/HYMovieUtilities.h"
 #include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/controls/images/ImageOperations.h"
+#include "app/core/rendering/ReducedFrame.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/SourceKind.h"
 #include "app/core/sources/kinds/ImageFile.h"
@@ -18,23 +19,10 @@ namespace vela {
 
 namespace {
 
-// A photo that has fewer pixels than its file. Whoever places it still finds the size of the file.
-class ReducedPhotoFrame : public NMCoreImageFrame {
-public:
-    ReducedPhotoFrame(const PixelBufferRef& pixels, QSize size)
-        : NMCoreImageFrame(Image(pixels).fitted(QRectF({}, size))), pixels_(pixels), size_(size) {}
-    QSize videoSize() const override { return size_; }
-    PixelBufferRef imageBuffer() const override { return pixels_; }
-
-private:
-    const PixelBufferRef pixels_;
-    const QSize size_;
-};
-
 VideoFrameRef frameOf(const ImageFile& file) {
     if (file.picture.isNull()) return nullptr;
     if (file.size == file.picture.size()) return std::make_shared<NMNSImageFrame>(file.picture);
-    return std::make_shared<ReducedPhotoFrame>(PixelBuffer::fromImage(file.picture), file.size);
+    return std::make_shared<ReducedFrame>(PixelBuffer::fromImage(file.picture), file.size);
 }
 
 // What a drawing reaches beyond its show that names other files. It is known by its name and content.

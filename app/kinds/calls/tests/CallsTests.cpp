@@ -114,14 +114,27 @@ TEST_F(CallShow, ATemplateAdmitsNobodyToTheShowThatItWasMadeFrom) {
     EXPECT_EQ(source->callID(), ids[0]);
 }
 
-// A browser's pictures tell no pace, and would count as some of the show.
-TEST_F(CallShow, AFilmOfAGuestAloneHasThePaceOfTheirCamera) {
+// A browser's pictures tell no pace, and are small while its line is slow.
+TEST_F(CallShow, AFilmOfAGuestAloneHasThePaceAndSizeOfTheirCamera) {
     const auto guest = addGuest<SeenGuest>();
     const auto film = make<HYVideoProvider>(show, Weak<HYVideoProviderDelegate>());
     film->selectVideoSourceWithIdentifier(guest->identifier());
     EXPECT_EQ(film->frameRate(), MediaTime(1, 30)) << "also before they come";
-    guest->showPicture(PixelBuffer::create({320, 180}, PixelFormat::NV12));
-    EXPECT_EQ(film->frameRate(), MediaTime(1, 30));
+    const struct {
+        QSize sent, size;
+    } cases[] = {{{320, 180}, {1280, 720}},
+                 {{1280, 720}, {1280, 720}},
+                 {{1920, 1080}, {1920, 1080}},
+                 {{360, 640}, {720, 1280}},
+                 {{320, 240}, {960, 720}}};
+    for (const auto& [sent, size] : cases) {
+        guest->showPicture(PixelBuffer::create(sent, PixelFormat::NV12));
+        EXPECT_EQ(film->videoSize(), size);
+        EXPECT_EQ(film->frameRate(), MediaTime(1, 30));
+        const auto frame = guest->unfilteredVideoFrame();
+        EXPECT_EQ(frame->videoFrame().size(), QSizeF(size));
+        EXPECT_EQ(frame->imageBuffer()->size(), sent);
+    }
 }
 
 TEST_F(CallShow, ARemovedSourceHangsUpAndGivesBackItsMix) {
