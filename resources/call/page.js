@@ -13,7 +13,7 @@ const WANTED = {
     audio: {echoCancellation: true, noiseSuppression: true},
     video: {width: {ideal: 1280}, height: {ideal: 720}, frameRate: {ideal: 30}},
 };
-let stream, call;
+let stream, call, lock;
 
 function show(state, text) {
     document.body.dataset.state = state;
@@ -30,13 +30,20 @@ function wear(skin) {
     if (skin.logo) $('logo').src = `data:image/png;base64,${skin.logo}`;
 }
 
+// While nothing plays, as before the show begins, a phone would go dark, and its browser leave the call.
+function stayAwake() {
+    lock = navigator.wakeLock?.request('screen').catch(() => undefined);
+}
+
 function leave(state, text) {
     call?.leave();
     call = undefined;
+    lock?.then(held => held?.release());
     show(state, text);
 }
 
 function join() {
+    stayAwake();
     call = new Call(id, stream, {
         skin: wear,
         waiting: text => show('waiting', text),
@@ -115,4 +122,5 @@ $('again').onclick = () => location.reload();
 $('leave').onclick = () => leave('ready', 'You have left the call.');
 addEventListener('pagehide', () => call && leave('ready', ''));
 addEventListener('hashchange', () => location.reload());
+document.addEventListener('visibilitychange', () => call && !document.hidden && stayAwake()); // who hides the page loses it
 begin();
