@@ -33,10 +33,7 @@ export class Call {
 
     leave() {
         this.#send('hangup', {});
-        this.#socket.onclose = this.#socket.onmessage = null;
-        this.#socket.close();
-        clearTimeout(this.#timer);
-        clearInterval(this.#heartbeat);
+        this.#endSocket();
         this.#endPeer();
     }
 
@@ -47,10 +44,9 @@ export class Call {
 
     #open() {
         const socket = this.#socket = new WebSocket(new URL('socket/websocket', location).href.replace(/^http/, 'ws'));
-        // A phone that changes its network may not learn that the old way is dead, and browsers try for minutes to open one.
-        let isAnswered = true;
+        let isAnswered = true; // ends also one that does not open, for which browsers try for minutes
         this.#heartbeat = setInterval(() => {
-            if (!isAnswered) return socket.close();
+            if (!isAnswered) return this.#reopen();
             isAnswered = false;
             this.#send('heartbeat', {}, 'phoenix');
         }, 10000);
@@ -60,11 +56,21 @@ export class Call {
             isAnswered = true;
             this.#turn = this.#turn.then(() => this.#hear(JSON.parse(data))).catch(console.error);
         };
-        socket.onclose = () => {
-            clearInterval(this.#heartbeat);
-            if (this.#peer?.connectionState !== 'connected') this.#page.waiting('The connection was lost. Trying again…');
-            this.#timer = setTimeout(() => this.#open(), 1000 << Math.min(this.#failures++, 3));
-        };
+        socket.onclose = () => this.#reopen();
+    }
+
+    // Who changes the network may not learn for minutes that the old way is dead, not even by closing it.
+    #reopen() {
+        this.#endSocket();
+        if (this.#peer?.connectionState !== 'connected') this.#page.waiting('The connection was lost. Trying again…');
+        this.#timer = setTimeout(() => this.#open(), 1000 << Math.min(this.#failures++, 3));
+    }
+
+    #endSocket() {
+        this.#socket.onopen = this.#socket.onclose = this.#socket.onmessage = null;
+        this.#socket.close();
+        clearTimeout(this.#timer);
+        clearInterval(this.#heartbeat);
     }
 
     #send(event, payload, topic = this.#topic) {
@@ -100,7 +106,7 @@ export class Call {
         };
         peer.onconnectionstatechange = () => {
             if (peer.connectionState === 'connected') this.#page.connected(new MediaStream(peer.getReceivers().map(each => each.track)));
-            else if (peer.connectionState !== 'connecting') this.#page.waiting('The connection was lost. Trying again…');
+            else if (['disconnected', 'failed'].includes(peer.connectionState)) this.#reopen(); // the socket may have gone the same way
         };
         await peer.setRemoteDescription({type: 'offer', sdp});
         for (const track of this.#stream.getTracks()) peer.addTrack(track, this.#stream);

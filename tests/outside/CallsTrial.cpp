@@ -221,6 +221,20 @@ TEST_F(Calls, AGuestWhoseSocketNeverOpensTriesAnother) {
     EXPECT_TRUE(eventually([&] { return source->connectedToPeer(); }));
 }
 
+TEST_F(Calls, AGuestWhoChangesTheNetworkComesBack) {
+    const auto source = addGuest();
+    Guest ann(clips, source->call->link(), "red", annTone);
+    ASSERT_TRUE(joins(ann, *source->call()));
+    ann.ask("deafenSocket");
+    losePackets(100);
+    ASSERT_TRUE(eventually([&] { return ann.ask("state") == "waiting"; }));
+    losePackets(0);
+    QElapsedTimer clock;
+    clock.start();
+    EXPECT_TRUE(eventually([&] { return source->connectedToPeer(); }));
+    qInfo() << "Back after" << clock.elapsed() << "ms";
+}
+
 TEST_F(Calls, ACallOutlastsARestartOfTheServiceAndTheLossOfItsSockets) {
     const auto source = addGuest();
     Guest ann(clips, source->call->link(), "red", annTone);

@@ -131,6 +131,10 @@ async function openGuest(link, {picture, sound, ...drawn}) {
         see: () => page.evaluate(see),
         watchClaps: wanted => page.evaluate(watchClaps, wanted),
         dropSocket: () => page.evaluate(() => lastSocket.close()),
+        deafenSocket: () => page.evaluate(() => { // as when the network has gone by which it was opened
+            lastSocket.onmessage = null;
+            lastSocket.send = lastSocket.close = () => {};
+        }),
         unplugMicrophone: () => page.evaluate(() => {
             const [track] = document.getElementById('self').srcObject.getAudioTracks();
             track.stop();
