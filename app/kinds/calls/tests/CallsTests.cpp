@@ -2,6 +2,7 @@
 #include "app/base/shell/events/Troubles.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/audio/graph/SourceConnections.h"
+#include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/undo/HYUndoManager.h"
 #include "platform/data/tests/Vault.h"
 #include "platform/object/NotificationCenter.h"
