@@ -47,6 +47,7 @@ void RTSRemoteCommunicator::join(const QString& service, const Granted<QString>&
         self.callID_ = *callID;
         self.password_ = password;
         self.failures_ = 0;
+        self.takesOver_ = false;
         self.report(CallState::Joining);
         if (const auto started = startGStreamer(); !started) return self.fail(started.error().localizedDescription());
         self.openSocket();
@@ -61,11 +62,12 @@ void RTSRemoteCommunicator::leave() {
     });
 }
 
-void RTSRemoteCommunicator::reconnect() {
-    post([](Self& self) {
+void RTSRemoteCommunicator::reconnect(bool takesOver) {
+    post([takesOver](Self& self) {
         if (self.callID_.isEmpty()) return;
         self.closeSocket();
         self.failures_ = 0;
+        self.takesOver_ = takesOver;
         self.report(CallState::Reconnecting);
         self.openSocket();
     });
@@ -115,7 +117,8 @@ void RTSRemoteCommunicator::openSocket() {
     socket_ = connectWebSocket({.url = Protocol::socketURL(service_),
                                 .limits = {.messageSize = 2 * Protocol::largestMessage, .timeout = socketPatience}},
                                queue_, {.message = heard, .closed = closed});
-    const QVariantMap who{{"role", Protocol::host}, {"client", client_}, {"password", password_}};
+    const QVariantMap who{
+        {"role", Protocol::host}, {"client", client_}, {"password", password_}, {"takesOver", takesOver_}};
     socket_.sendText(CallMessage{Protocol::roomPrefix + callID_, Protocol::join, who, joinRef}.json());
     heartbeat_ = Timer(queue_, heartbeatInterval, [socket = socket_] {
         socket.sendText(CallMessage{Protocol::heartbeatTopic, Protocol::heartbeat}.json());
@@ -155,12 +158,13 @@ void RTSRemoteCommunicator::hear(const CallMessage& message) {
 
 void RTSRemoteCommunicator::hearReply(const QVariantMap& payload) {
     const QVariantMap response = payload["response"].toMap();
+    takesOver_ = false;
     if (payload["status"] != "ok") {
         if (response["reason"] == Protocol::refused)
             return fail("The call service wants another password. It is set in Show > velaDial Settings.");
         if (response["reason"] != Protocol::taken) return fail("The call service does not know this call.");
         closeSocket();
-        return retry(&Self::openSocket, "This call is in use elsewhere.");
+        return retry(&Self::openSocket, "This call is in use elsewhere.", CallState::Elsewhere);
     }
     isSeated_ = true;
     isPartnerSeated_ = false;
@@ -232,8 +236,8 @@ void RTSRemoteCommunicator::endCall() {
 }
 
 // A call that runs needs no service, and goes on while that is away.
-void RTSRemoteCommunicator::retry(void (Self::*again)(), const QString& problem) {
-    if (!isConnected_) report(CallState::Reconnecting, problem);
+void RTSRemoteCommunicator::retry(void (Self::*again)(), const QString& problem, CallState state) {
+    if (!isConnected_) report(state, problem);
     retry_ = Timer::once(queue_, Seconds(1 << std::min(failures_++, 3)), [weak = weak_from_this(), again] {
         if (const auto self = weak.lock()) (*self.*again)();
     });

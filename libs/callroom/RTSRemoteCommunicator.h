@@ -10,11 +10,12 @@ namespace vela {
 
 class PeerConnection;
 
-enum class CallState { Idle, Joining, WaitingForPartner, Connected, Reconnecting, Failed };
+enum class CallState { Idle, Joining, WaitingForPartner, Connected, Reconnecting, Elsewhere, Failed };
 
 // The host's seat in a room of the call service, and the connection with the guest who comes there. What is lost is
-// tried again after 1, 2, 4, then every 8 seconds, until `leave`; only an unknown id, a wrong password and a machine
-// that can't make calls are Failed. For any thread; nothing waits. Nothing of the id is ever logged.
+// tried again after 1, 2, 4, then every 8 seconds, until `leave`, and so is a seat that another host has (Elsewhere);
+// only an unknown id, a wrong password and a machine that can't make calls are Failed. For any thread; nothing waits.
+// Nothing of the id is ever logged.
 class RTSRemoteCommunicator : public std::enable_shared_from_this<RTSRemoteCommunicator> {
 public:
     struct Handlers {
@@ -36,8 +37,8 @@ public:
     // In place of the room in which it was. The password is the service's, if it has one.
     void join(const QString& service, const Granted<QString>& callID, const QString& password = {});
     void leave();
-    // Begins anew, unless it has left.
-    void reconnect();
+    // Begins anew, unless it has left; if it `takesOver`, also in the place of another host.
+    void reconnect(bool takesOver = false);
     // What the guest's page wears, from now on.
     void setSkin(const QVariantMap& skin);
 
@@ -59,7 +60,7 @@ private:
     void call();
     void callWasLost(const QString& why);
     void endCall();
-    void retry(void (Self::*again)(), const QString& problem);
+    void retry(void (Self::*again)(), const QString& problem, CallState state = CallState::Reconnecting);
     void fail(const QString& problem);
     void report(CallState state, const QString& problem = {});
 
@@ -74,7 +75,7 @@ private:
     QStringList iceServers_;
     WebSocket socket_;
     int socketNumber_ = 0, attempt_ = 0, failures_ = 0;
-    bool isSeated_ = false, isPartnerSeated_ = false;
+    bool isSeated_ = false, isPartnerSeated_ = false, takesOver_ = false;
     std::shared_ptr<PeerConnection> peer_;
     Timer heartbeat_, retry_;
 };

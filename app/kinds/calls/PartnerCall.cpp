@@ -173,6 +173,7 @@ void PartnerCall::serviceDidAnswer(int httpStatus, const QByteArray& body) {
 // ---- The room
 
 void PartnerCall::updateRoom() {
+    isElsewhere_ = false;
     const auto id = isOpen_ ? Reach::grant(show_.lock(), {reachOf(callID())}, callID()) : std::nullopt;
     const QString name = "call " + callID();
     if (!id || (seat_ && seat_->name != name)) seat_ = nullptr;
@@ -192,6 +193,7 @@ void PartnerCall::updateRoom() {
 
 void PartnerCall::roomDidChange(CallState state, const QString& problem) {
     if (!isSeated()) return; // it was on its way
+    isElsewhere_ = state == CallState::Elsewhere;
     setConnected(state == CallState::Connected);
     static const QMap<CallState, QString> texts{{CallState::Idle, "Not connected."},
                                                 {CallState::Joining, "Joining…"},
@@ -218,9 +220,11 @@ void PartnerCall::setConnected(bool isNow) {
 
 Trouble PartnerCall::problem() const {
     if (!hasProblem()) return {};
-    if (!seat_ || seat_->isOurs()) return {.text = status, .weight = Trouble::Weight::Error};
+    if (!isElsewhere_ && (!seat_ || seat_->isOurs())) return {.text = status, .weight = Trouble::Weight::Error};
     return {.text = status, .remedy = "Use Here", .mend = [weak = weakOf(this)] {
-                if (const auto self = weak.lock(); self && self->seat_) self->seat_->take();
+                const auto self = weak.lock();
+                if (!self || !self->seat_) return;
+                self->seat_->isOurs() ? self->room_->reconnect(true) : self->seat_->take();
             }};
 }
 

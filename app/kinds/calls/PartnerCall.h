@@ -72,6 +72,7 @@ private:
     int question_ = 0;  // counts those to the service; only the answer to the last is heard
     QStringList asked_; // address, id and password of that one
     bool isOpen_ = false, isChecked_ = false, isEnded_ = false;
+    bool isElsewhere_ = false; // another computer has the call
 };
 
 } // namespace vela

@@ -33,8 +33,8 @@ struct CallProtocol {
 
     static inline const QString roomPrefix = QStringLiteral("room:"), heartbeatTopic = QStringLiteral("phoenix");
 
-    // To the service. Who joins again with the same `client` takes over the seat.
-    static inline const QString join = QStringLiteral("phx_join"); // {role, client}; of a host also {password}
+    // To the service. Who joins again with the same `client` takes over the seat, and so does a host who `takesOver`.
+    static inline const QString join = QStringLiteral("phx_join"); // {role, client}; of a host {password, takesOver}
     static inline const QString heartbeat = QStringLiteral("heartbeat");
     static inline const QString host = QStringLiteral("host"), guest = QStringLiteral("guest");
     // From it: {status: "ok"} or {status: "error", response: {reason}}.

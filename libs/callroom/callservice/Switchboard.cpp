@@ -1,5 +1,6 @@
 #include "libs/callroom/callservice/Switchboard.h"
 
+#include "platform/threads/HostClock.h"
 #include "platform/threads/ThreadChecks.h"
 
 namespace vela {
@@ -11,6 +12,9 @@ using Protocol = CallProtocol;
 constexpr int normalClosure = 1000, policyViolation = 1008;
 constexpr Seconds joinPatience(10);
 constexpr Seconds silencePatience(5); // twice this, and the seat of somebody who has vanished is free
+// For a host whose line is cut for a moment: the call goes on. A second computer with the same show may wait for the
+// seat, and would take the guest out of the one that is on air.
+constexpr double returnPatience = 10; // s
 
 void reply(const WebSocket& socket, const CallMessage& to, const char* status, const QVariantMap& response = {}) {
     socket.sendText(
@@ -106,10 +110,15 @@ bool Switchboard::hearJoin(const CallerRef& caller, const CallMessage& join) {
 
 bool Switchboard::seat(const CallerRef& caller, const CallMessage& join, const QString& callID, bool isHost) {
     const QString client = join.payload["client"].toString();
+    const bool takesOver = isHost && join.payload["takesOver"].toBool();
+    const auto kept = isHost ? keptSeats_.find(callID) : keptSeats_.end();
+    const bool isKept = kept != keptSeats_.end() && kept->second.client != client && hostSeconds() < kept->second.until;
+    if (isKept && !takesOver) return refuse(caller, join, Protocol::taken);
     if (const CallerRef sitting = rooms_[callID].seat(isHost)) {
-        if (sitting->client != client) return refuse(caller, join, Protocol::taken);
+        if (sitting->client != client && !takesOver) return refuse(caller, join, Protocol::taken);
         dismiss(sitting, normalClosure, Protocol::departed);
     }
+    if (isHost) keptSeats_.erase(callID);
 
     *caller = {caller->socket, caller->address, callID, client, isHost};
     Room& room = rooms_[callID];
@@ -130,6 +139,11 @@ void Switchboard::dismiss(CallerRef caller, int code, const QString& news) {
     Room& room = rooms_.at(caller->callID);
     room.seat(caller->isHost).reset();
     if (caller->isHost) room.skin.clear();
+    if (caller->isHost && room.guest && news == Protocol::departed) {
+        const double now = hostSeconds();
+        std::erase_if(keptSeats_, [now](const auto& seat) { return seat.second.until < now; });
+        keptSeats_[caller->callID] = {caller->client, now + returnPatience};
+    }
     if (const CallerRef other = room.seat(!caller->isHost))
         tell(other, news);
     else

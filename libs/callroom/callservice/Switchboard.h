@@ -54,6 +54,11 @@ private:
     const QByteArray password_; // see CallService
     Guesses guesses_;
     std::map<QString, Room> rooms_; // in which somebody sits
+    struct KeptSeat {
+        QString client;
+        double until; // by the host clock
+    };
+    std::map<QString, KeptSeat> keptSeats_; // by call: of hosts who have lost their sockets, but not their guests
 };
 
 } // namespace vela

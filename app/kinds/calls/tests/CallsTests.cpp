@@ -75,6 +75,17 @@ TEST_F(CallShow, OfTwoShowsOfOneOriginTheFirstHasTheGuestUntilTheOtherTakesIt) {
     EXPECT_TRUE(waits(*guest->call()));
 }
 
+TEST_F(CallShow, AGuestWhomAnotherComputerHasIsFetchedFromThere) {
+    const auto source = addGuest();
+    Caller other(local.address, source->callID());
+    other.say(CallProtocol::join, {{"role", "host"}, {"client", "other"}, {"takesOver", true}});
+    ASSERT_TRUE(eventually([&] { return source->call->status() == "This call is in use elsewhere."; }));
+    ASSERT_TRUE(eventually([&] { return source->troubles->gravest().remedy == "Use Here"; }));
+    source->troubles->gravest().mend();
+    EXPECT_TRUE(waits(*source->call()));
+    EXPECT_TRUE(other.isSentAway());
+}
+
 TEST_F(CallShow, WhoHasTheGuestKeepsHimWhileTheServiceIsAway) {
     const auto guest = addGuest();
     UserDefaults::standard().setValue(CallServiceURLKey, "http://127.0.0.1:1");

@@ -110,6 +110,33 @@ TEST_F(CallServiceTest, ASeatIsForOneWhoCanComeBack) {
     EXPECT_TRUE(host.hear("hangup"));
 }
 
+// A second computer has the same show open.
+TEST_F(CallServiceTest, AHostWhoIsAwayForAMomentKeepsTheGuestUnlessAnotherTakesOver) {
+    const auto join = [this](const QString& client, bool takesOver = false) {
+        auto host = std::make_unique<Caller>(address, id);
+        host->say(CallProtocol::join, {{"role", "host"}, {"client", client}, {"takesOver", takesOver}});
+        const bool isSeated = host->hear(CallProtocol::reply).value_or(QVariantMap())["status"] == "ok";
+        return isSeated ? std::move(host) : nullptr;
+    };
+    Caller guest(address, id);
+    ASSERT_EQ(guest.join("guest", "g"), "ok");
+    auto first = join("first");
+    ASSERT_TRUE(first);
+    EXPECT_FALSE(join("second"));
+    first->socket.close();
+    ASSERT_TRUE(guest.hear("departed"));
+    EXPECT_FALSE(join("second")) << "the first has only lost its line";
+    first = join("first");
+    ASSERT_TRUE(first);
+
+    auto second = join("second", true);
+    ASSERT_TRUE(second);
+    EXPECT_TRUE(first->isSentAway());
+    second->say("hangup");
+    ASSERT_TRUE(guest.hear("hangup"));
+    EXPECT_TRUE(join("first")) << "the second has given it back";
+}
+
 TEST_F(CallServiceTest, WhoeverTalksNonsenseIsSentAwayUnheard) {
     Caller host(address, id);
     ASSERT_EQ(host.join("host", "h"), "ok");
