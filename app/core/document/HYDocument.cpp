@@ -118,7 +118,7 @@ void HYDocument::addActions() {
     addAction("saveDocumentTo:", [this](auto&) { saveDocument(SaveTo); });
     addAction(
         "revertDocumentToSaved:", [this](auto&) { revertDocumentToSaved(); },
-        [this](MenuItem&) { return !fileURL().isEmpty() && hasUnsavedChanges(); });
+        [this](MenuItem&) { return !fileURL().isEmpty() && (saver_->isOutdated() || hasUnsavedChanges()); });
     addAction("closeDocument:", [this](auto&) { requestClose(); });
 
     addAction("debugReportDriftMeasurement:", [this](auto&) { driftLog_->reportDriftMeasurement(); });

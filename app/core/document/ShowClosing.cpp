@@ -55,7 +55,7 @@ void ShowClosing::goOn() {
         }));
     if (isSaving) return leaveSave();
     if (mayLoseChanges_) return finish(true);
-    if (purpose_ == Revert) return askAboutReverting();
+    if (purpose_ == Revert && document_.hasUnsavedChanges()) return askAboutReverting();
     if (document_.clearDocumentChangesIfAllowed() || !document_.hasUnsavedChanges()) return finish(true);
     askAboutChanges();
 }

@@ -1,6 +1,7 @@
 #include "app/core/document/ShowSaver.h"
 
 #include "app/base/files/HYFileRepository.h"
+#include "app/base/shell/events/Troubles.h"
 #include "app/core/document/HYDocumentController.h"
 #include "app/core/document/RecentShows.h"
 #include "app/core/document/ShowChanges.h"
@@ -8,16 +9,19 @@
 #include "app/core/document/ShowQuestions.h"
 #include "app/core/document/ShowRecovery.h"
 #include "app/core/engines/HYProgramRenderingEngine.h"
+#include "app/core/show/HYShowController.h"
 #include "platform/data/FileLooks.h"
 #include "platform/data/SealedTexts.h"
 #include "platform/threads/ThreadChecks.h"
 #include "platform/ui/Alert.h"
 
+#include <QFileInfo>
+
 namespace vela {
 
 namespace {
 
-constexpr Seconds BetweenLooks(0.1), BetweenReports(0.25), BetweenMoves(1);
+constexpr Seconds BetweenLooks(0.1), BetweenReports(0.25), BetweenMoves(1), BetweenLooksAtStored(5);
 
 bool isUnderWay(const PackageMedium& medium) {
     return medium.copy && !medium.copy->hasEnded;
@@ -327,6 +331,47 @@ void ShowSaver::use(std::shared_ptr<OpenPackage> package) {
     followTimer_ = Timer(Queue::main(), BetweenMoves, [this, weak = weakOf(&document_)] {
         if (const auto document = weak.lock(); document && saves_.empty()) followPackage();
     });
+    storedTimer_ = Timer(Queue::main(), BetweenLooksAtStored, [this, weak = weakOf(&document_)] {
+        if (const auto document = weak.lock(); document && saves_.empty()) lookAtStored();
+    });
+}
+
+bool ShowSaver::isOutdated() const {
+    return !stored_.fingerprint.isEmpty() && stored_.fingerprint != fingerprint_;
+}
+
+void ShowSaver::lookAtStored() {
+    if (std::exchange(isLooking_, true)) return;
+    const ShowPackage package(document_.fileURL().toLocalFile());
+    const auto look = [package, before = stored_] {
+        Stored now{package.path(), QFileInfo(package.documentPath()).lastModified(), before.fingerprint};
+        if (now.path != before.path || now.written != before.written) now.fingerprint = package.fingerprint();
+        return now;
+    };
+    Queue::global(Queue::Quality::Utility).async([weak = weakOf(&document_), package, look, known = fingerprint_] {
+        const auto now = lookAtFile(package.path(), playingPatience, look);
+        Queue::main().async([=] {
+            if (const auto document = weak.lock()) document->saver().didLook(now, known);
+        });
+    });
+}
+
+// Whoever keeps a spare computer up to date copies the show there, also while it is open, and would go on air with the
+// old one.
+void ShowSaver::didLook(const std::optional<Stored>& now, const QByteArray& fingerprint) {
+    isLooking_ = false;
+    const bool wasSaved = !saves_.empty() || fingerprint != fingerprint_;
+    if (!now || wasSaved || document_.isClosed()) return;
+    stored_ = *now;
+    const auto troubles = document_.showController->troubles();
+    if (!isOutdated()) return troubles->withdraw("stored");
+    const auto revert = [weak = weakOf(&document_)] {
+        if (const auto document = weak.lock()) document->perform("revertDocumentToSaved:", {});
+    };
+    troubles->tell("stored", {.text = "Another program has saved this show",
+                              .advice = "It is open here as it was before.",
+                              .remedy = "Revert to Saved",
+                              .mend = revert});
 }
 
 // From the trash its media are still played, but the show stays where it was: the next save brings it back. Not while

@@ -5,6 +5,7 @@
 #include "app/core/document/ShowPackage.h"
 #include "platform/threads/Queue.h"
 
+#include <QDateTime>
 #include <QHash>
 #include <QPointer>
 #include <QWidget>
@@ -39,9 +40,12 @@ public:
     static constexpr int LongestSilence = 10;
 
     // The show is being read, and belongs in that package, which held this then. A save asks before it replaces
-    // anything else. From now on the show follows its package. Any thread.
+    // anything else. From now on the show follows its package, and tells when another program has saved into it. Any
+    // thread.
     void didOpen(const ShowPackage& package, const QByteArray& fingerprint);
     const QByteArray& fingerprint() const { return fingerprint_; }
+    // Whether another program had saved into the package by the last look, some seconds ago.
+    bool isOutdated() const;
     // The show has just been read. Films may be on their way into it, as when it was saved last: that save is not over.
     void goOn();
 
@@ -59,6 +63,11 @@ private:
         bool isLeft = false;             // nobody waits for it when the show closes
     };
     using SaveRef = std::shared_ptr<Save>;
+    struct Stored {
+        QString path;
+        QDateTime written;
+        QByteArray fingerprint; // empty when there is none
+    };
 
     void append(Save save);
     void begin(const SaveRef& save);
@@ -78,6 +87,8 @@ private:
     void writeAgain(SaveRef save);
     void use(std::shared_ptr<OpenPackage> package);
     void followPackage();
+    void lookAtStored();
+    void didLook(const std::optional<Stored>& now, const QByteArray& fingerprint);
     void startProgress();
     void showProgress();
     const Queue& queueFor(const Save& save);
@@ -93,7 +104,9 @@ private:
     QPointer<QWidget> notice_; // of lost films
     QByteArray fingerprint_;
     std::shared_ptr<OpenPackage> package_;
-    Timer followTimer_;
+    Timer followTimer_, storedTimer_;
+    Stored stored_; // as it was at the last look
+    bool isLooking_ = false;
 };
 
 } // namespace vela

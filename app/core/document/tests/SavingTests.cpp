@@ -739,6 +739,19 @@ TEST_F(Saving, WhatTakesThePlaceOfAShowThatIsRemovedMeanwhileIsNotTouchedWithout
     EXPECT_TRUE(show->isDocumentEdited());
 }
 
+// As on a spare computer, to which a newer copy of the show comes.
+TEST_F(Saving, WhatAnotherProgramSavesIsOfferedToTheOpenShow) {
+    storeNewsShow();
+    const auto show = open(path);
+    editStored([](QVariantMap& document) { document["remoteDataStore"] = QVariantMap{{"words", "newer"}}; });
+    const auto troubles = show->showController->troubles();
+    ASSERT_TRUE(spinUntil([&] { return troubles->gravest().remedy == "Revert to Saved"; }, 30000));
+    troubles->gravest().mend();
+    ASSERT_TRUE(spinUntil([&] { return show->isClosed(); }, 30000));
+    EXPECT_EQ(controller.documents().value(0)->remoteDataStore().value("words"), "newer");
+    EXPECT_EQ(asked, QStringList());
+}
+
 // In the file manager, before the show has looked for its package again or after.
 TEST_F(Saving, AFilmComesIntoAShowThatIsRenamedWhileItIsCopied) {
     const QString later = folder.filePath("Later.hyshow");
