@@ -21,7 +21,7 @@ namespace vela {
 
 namespace {
 
-constexpr Seconds BetweenLooks(0.1), BetweenReports(0.25), BetweenMoves(1), BetweenLooksAtStored(5);
+constexpr Seconds BetweenLooks(0.1), BetweenReports(0.25), BetweenMoves(1), BetweenLooksAtStored(3);
 
 bool isUnderWay(const PackageMedium& medium) {
     return medium.copy && !medium.copy->hasEnded;
@@ -230,6 +230,9 @@ void ShowSaver::gatherAgain(Save& save) const {
 
 void ShowSaver::adopt(Save& save, const QByteArray& fingerprint, std::shared_ptr<OpenPackage> opened) {
     fingerprint_ = fingerprint;
+    stored_ = {};
+    isOutdated_ = false;
+    document_.showController->troubles->withdraw("stored");
     if (opened) use(std::move(opened));
     if (document_.uniqueIdentifier() != save.identifier) document_.uniqueIdentifier = save.identifier;
     document_.fileURL = QUrl::fromLocalFile(save.package.path());
@@ -336,17 +339,12 @@ void ShowSaver::use(std::shared_ptr<OpenPackage> package) {
     });
 }
 
-bool ShowSaver::isOutdated() const {
-    return !stored_.fingerprint.isEmpty() && stored_.fingerprint != fingerprint_;
-}
-
 void ShowSaver::lookAtStored() {
     if (std::exchange(isLooking_, true)) return;
     const ShowPackage package(document_.fileURL().toLocalFile());
     const auto look = [package, before = stored_] {
-        Stored now{package.path(), QFileInfo(package.documentPath()).lastModified(), before.fingerprint};
-        if (now.path != before.path || now.written != before.written) now.fingerprint = package.fingerprint();
-        return now;
+        const QDateTime written = QFileInfo(package.documentPath()).lastModified();
+        return Stored{written, written == before.written ? before.fingerprint : package.fingerprint()};
     };
     Queue::global(Queue::Quality::Utility).async([weak = weakOf(&document_), package, look, known = fingerprint_] {
         const auto now = lookAtFile(package.path(), playingPatience, look);
@@ -357,14 +355,15 @@ void ShowSaver::lookAtStored() {
 }
 
 // Whoever keeps a spare computer up to date copies the show there, also while it is open, and would go on air with the
-// old one.
+// old one. What is not as it was at the look before may still be on its way.
 void ShowSaver::didLook(const std::optional<Stored>& now, const QByteArray& fingerprint) {
     isLooking_ = false;
     const bool wasSaved = !saves_.empty() || fingerprint != fingerprint_;
     if (!now || wasSaved || document_.isClosed()) return;
-    stored_ = *now;
+    const bool isWhole = std::exchange(stored_, *now).written == now->written;
+    isOutdated_ = isWhole && !now->fingerprint.isEmpty() && now->fingerprint != fingerprint_;
     const auto troubles = document_.showController->troubles();
-    if (!isOutdated()) return troubles->withdraw("stored");
+    if (!isOutdated_) return troubles->withdraw("stored");
     const auto revert = [weak = weakOf(&document_)] {
         if (const auto document = weak.lock()) document->perform("revertDocumentToSaved:", {});
     };

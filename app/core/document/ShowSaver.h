@@ -45,7 +45,7 @@ public:
     void didOpen(const ShowPackage& package, const QByteArray& fingerprint);
     const QByteArray& fingerprint() const { return fingerprint_; }
     // Whether another program had saved into the package by the last look, some seconds ago.
-    bool isOutdated() const;
+    bool isOutdated() const { return isOutdated_; }
     // The show has just been read. Films may be on their way into it, as when it was saved last: that save is not over.
     void goOn();
 
@@ -64,7 +64,6 @@ private:
     };
     using SaveRef = std::shared_ptr<Save>;
     struct Stored {
-        QString path;
         QDateTime written;
         QByteArray fingerprint; // empty when there is none
     };
@@ -105,8 +104,8 @@ private:
     QByteArray fingerprint_;
     std::shared_ptr<OpenPackage> package_;
     Timer followTimer_, storedTimer_;
-    Stored stored_; // as it was at the last look
-    bool isLooking_ = false;
+    Stored stored_; // as it was at the last look since it was saved here
+    bool isLooking_ = false, isOutdated_ = false;
 };
 
 } // namespace vela
