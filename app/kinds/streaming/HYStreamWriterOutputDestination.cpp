@@ -13,6 +13,7 @@
 #include "libs/mediawriters/rtmp/RtmpStream.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
 
@@ -52,6 +53,10 @@ QString hostOf(const QString& address) {
 }
 
 const QString adviceOnSpeed = QStringLiteral("Please reduce frame rate and/or frame size.");
+
+bool isInUse(const Error& reason) {
+    return reason.is(RtmpErrorDomain, int(RtmpFailure::InUse));
+}
 
 QString droppedText(const NMMOWriterStatisticsDictionary& statistics) {
     return QString::asprintf("Dropped FPS (%.1f) ", statistics.inputFrameRate());
@@ -152,6 +157,7 @@ bool HYStreamWriterOutputDestination::mayRun() {
 void HYStreamWriterOutputDestination::beginRun(bool goesOn, const Done& begun) {
     if (!goesOn) {
         isPrepared_ = false;
+        inUseSince_.reset();
         service_ = streamSettings()->selectedStreamingService();
         service_->isStoppedByUser = false;
         service_->publicURLHasBeenSubmitted = false;
@@ -230,11 +236,14 @@ void HYStreamWriterOutputDestination::outputDispatcherDidFinishWithError(HYOutpu
 }
 
 // A first start that a server refuses is not tried again. But where all is switched on at once, the network comes last.
+// When another computer has the key, nobody expects this one to go on air again as soon as that has ended.
 auto HYStreamWriterOutputDestination::goesOnAfter(const Error& reason) -> std::optional<GoingOn> {
     const bool mayReconnect = streamSettings()->shouldSelectedStreamingServiceAutomaticallyReconnect();
     const bool wasLive = outputDispatcher() || isReconnecting();
     const bool hasNoWay = reason.is(RtmpErrorDomain, int(RtmpFailure::NoWay));
-    return (wasLive || hasNoWay) && mayReconnect ? std::optional(GoingOn{.pause = reconnectDelay}) : std::nullopt;
+    inUseSince_ = isInUse(reason) ? std::optional(inUseSince_.value_or(hostSeconds())) : std::nullopt;
+    const bool mayGoOn = inUseSince_ ? Seconds(hostSeconds() - *inUseSince_) < inUsePatience : wasLive || hasNoWay;
+    return mayGoOn && mayReconnect ? std::optional(GoingOn{.pause = reconnectDelay}) : std::nullopt;
 }
 
 void HYStreamWriterOutputDestination::tellFailure(const Error& reason, const std::optional<GoingOn>& goingOn) {
@@ -248,12 +257,16 @@ void HYStreamWriterOutputDestination::tellFailure(const Error& reason, const std
         return logError("RTMP connection lost: " + reason.localizedDescription(), adviceOnLoss());
     }
     // A server that stays away for an hour is told of once, not every second.
-    if (std::exchange(lastFailure_, reason) == reason) return;
+    if (std::exchange(lastFailure_, reason) == reason && goingOn) return;
     const QString why = (reason.localizedDescription() + ' ' + reason.localizedFailureReason()).trimmed();
-    logError(QStringLiteral("Failed to %1: %2").arg(isReconnecting() ? "reconnect" : "connect", why),
-             isReconnecting() ? adviceOnLoss()
-             : goingOn        ? QStringLiteral("The stream begins as soon as the server can be reached.")
-                              : QString());
+    QString advice;
+    if (goingOn)
+        advice = isReconnecting()  ? adviceOnLoss()
+                 : isInUse(reason) ? QStringLiteral("The stream begins as soon as the key is free.")
+                                   : QStringLiteral("The stream begins as soon as the server can be reached.");
+    else if (isInUse(reason))
+        advice = QStringLiteral("Stop the other stream first, or choose another key.");
+    logError(QStringLiteral("Failed to %1: %2").arg(isReconnecting() ? "reconnect" : "connect", why), advice);
     HYDiagnostics::shared().reportEventWithName("StreamingStarted", usageWith("unsuccessfulStreamingStart"));
 }
 

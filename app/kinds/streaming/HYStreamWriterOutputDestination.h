@@ -9,7 +9,8 @@ class NMMORTMPWriter;
 
 // Publishes pictures and a mix to an RTMP or RTMPS server. A stream that has been live and loses its connection tries
 // again every second until it is stopped, and so does one that finds no way to its server or platform at its start.
-// From its start to its end it stays with the service that it began with.
+// Either gives up when its key stays in use: another computer has taken over. From its start to its end it stays with
+// the service that it began with.
 class HYStreamWriterOutputDestination : public HYWriterOutputDestination {
 public:
     using HYWriterOutputDestination::HYWriterOutputDestination;
@@ -19,6 +20,8 @@ public:
     Ref<NMMORTMPWriter> streamWriter() const;
     // From the loss of a connection until there is another, or a stop.
     Property<bool> isReconnecting{this, "isReconnecting"};
+    // For how long a server may keep the key for a sender whose power or line has failed: many ask every three minutes.
+    static inline Seconds inUsePatience{300};
 
     QList<Ref<Object>> settingsInUse() const override;
     void outputDispatcherDidFinishWithError(HYOutputDispatcher& dispatcher, const Error& error) override;
@@ -59,6 +62,7 @@ private:
     std::optional<Granted<QUrl>> url_; // of this stream: a script may have changed the settings since
     Timer stepTimer_;
     Error lastFailure_; // of this series of reconnects
+    std::optional<double> inUseSince_;
     Token debugToken_, broadcastURLToken_, accountsToken_;
     std::vector<Token> runTokens_; // of what others tell or ask
 };

@@ -207,6 +207,7 @@ Result<void> RtmpSession::publish(Clock::time_point deadline) {
     const Error refused =
         failure(RtmpFailure::PublishRefused,
                 QStringLiteral("The server %1 refuses the stream. Is the stream key right, and not in use?"));
+    const Error inUse = failure(RtmpFailure::InUse, QStringLiteral("The server %1 says that the stream key is in use"));
     TRY(send(opening, deadline));
     TRY(auto created, answerTo(4, deadline));
     if (created.value(0) != QLatin1String("_result")) return refused;
@@ -220,6 +221,7 @@ Result<void> RtmpSession::publish(Clock::time_point deadline) {
         const QVariantList status = commandIn(*message);
         if (status.value(0) != QLatin1String("onStatus")) continue;
         if (member(status, "code") == QLatin1String("NetStream.Publish.Start")) return {};
+        if (member(status, "code") == QLatin1String("NetStream.Publish.BadName")) return inUse;
         if (member(status, "level") == QLatin1String("error")) return refused;
     }
 }

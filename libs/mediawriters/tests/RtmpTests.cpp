@@ -135,6 +135,16 @@ TEST(Rtmp, EachFailureHasAnErrorOfItsOwn) {
     EXPECT_EQ(log.find(key.toStdString()), std::string::npos) << log;
 }
 
+TEST(Rtmp, AKeyThatIsInUseIsNoWrongOne) {
+    RtmpServer server;
+    const auto first = writerFor(addressOf(server.port()), nullptr),
+               second = writerFor(addressOf(server.port()), nullptr);
+    ASSERT_TRUE(start(*first));
+    EXPECT_EQ(kindOf(start(*second).error()), RtmpFailure::InUse);
+    EXPECT_TRUE(finish(*second));
+    EXPECT_TRUE(finish(*first));
+}
+
 TEST(Rtmp, AnswersTheServersChallenge) {
     LoginServer server("me", "pass word");
     // A second client shows that the server is right.

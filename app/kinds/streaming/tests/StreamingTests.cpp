@@ -6,6 +6,7 @@
 #include "platform/testing/LocalServer.h"
 
 #include <QRegularExpression>
+#include <QScopedValueRollback>
 #include <dlfcn.h>
 #include <netdb.h>
 
@@ -246,6 +247,26 @@ TEST_F(Streaming, OneThatIsStartedBeforeTheNetworkBeginsOnceThatIsThere) {
     EXPECT_FALSE(output->troubles->callsForUser());
     EXPECT_THAT(log(), ElementsAre(StartsWith("Failed to connect: There is no server named later.test"), "Started|"));
     EXPECT_THAT(starts, ElementsAre(0));
+}
+
+// As when a spare computer takes over: the server may still have the stream of the first, whose power has failed. When
+// that one comes back it finds the key in use, and must not go on air once all is over.
+TEST_F(Streaming, AKeyThatIsInUseIsWaitedForButNotForLong) {
+    RtmpServer server;
+    aimAt(server.port());
+    const auto other = std::static_pointer_cast<Output>(outputs->duplicateOutputDestination(output));
+    other->start();
+    ASSERT_TRUE(spinUntil([&] { return other->liveState() == HYLiveState::Live; }, 60000));
+    output->start();
+    ASSERT_TRUE(spinUntil([&] { return output->troubles->callsForUser(); }, 60000));
+    EXPECT_EQ(output->troubles->gravest().advice, "The stream begins as soon as the key is free.");
+    other->stop();
+    ASSERT_TRUE(sendsPictures());
+
+    const QScopedValueRollback patience(Output::inUsePatience, Seconds(2));
+    other->start();
+    ASSERT_TRUE(spinUntil([&] { return !other->isActive(); }, 60000));
+    EXPECT_EQ(other->troubles->gravest().advice, "Stop the other stream first, or choose another key.");
 }
 
 TEST_F(Streaming, APreparationThatFailsOrIsStoppedSendsNothing) {
