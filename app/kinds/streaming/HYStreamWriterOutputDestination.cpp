@@ -13,7 +13,6 @@
 #include "libs/mediawriters/rtmp/RtmpStream.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
-#include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
 
@@ -26,6 +25,7 @@ using Failure = HYOutputDestinationError;
 constexpr Seconds reconnectDelay(1);
 constexpr Seconds servicePatience(60); // for preparing a stream, and for ending it
 constexpr Seconds closingPatience(6);  // for what the server has still to get
+constexpr int mostTriesForKey = 300;   // one a second: many servers miss a sender after three minutes
 
 const bool added = addOutputKind<HYStreamWriterOutputDestination>(
     {.representedType = "HYStreamWriterOutputDestination",
@@ -53,10 +53,6 @@ QString hostOf(const QString& address) {
 }
 
 const QString adviceOnSpeed = QStringLiteral("Please reduce frame rate and/or frame size.");
-
-bool isInUse(const Error& reason) {
-    return reason.is(RtmpErrorDomain, int(RtmpFailure::InUse));
-}
 
 QString droppedText(const NMMOWriterStatisticsDictionary& statistics) {
     return QString::asprintf("Dropped FPS (%.1f) ", statistics.inputFrameRate());
@@ -157,7 +153,7 @@ bool HYStreamWriterOutputDestination::mayRun() {
 void HYStreamWriterOutputDestination::beginRun(bool goesOn, const Done& begun) {
     if (!goesOn) {
         isPrepared_ = false;
-        inUseSince_.reset();
+        triesForKey_ = 0;
         service_ = streamSettings()->selectedStreamingService();
         service_->isStoppedByUser = false;
         service_->publicURLHasBeenSubmitted = false;
@@ -236,13 +232,14 @@ void HYStreamWriterOutputDestination::outputDispatcherDidFinishWithError(HYOutpu
 }
 
 // A first start that a server refuses is not tried again. But where all is switched on at once, the network comes last.
-// When another computer has the key, nobody expects this one to go on air again as soon as that has ended.
+// And for some minutes a server keeps the key for a sender that has lost its power or line. When it keeps it for
+// longer, somebody else streams, and nobody expects this one to begin as soon as that has ended.
 auto HYStreamWriterOutputDestination::goesOnAfter(const Error& reason) -> std::optional<GoingOn> {
     const bool mayReconnect = streamSettings()->shouldSelectedStreamingServiceAutomaticallyReconnect();
     const bool wasLive = outputDispatcher() || isReconnecting();
     const bool hasNoWay = reason.is(RtmpErrorDomain, int(RtmpFailure::NoWay));
-    inUseSince_ = isInUse(reason) ? std::optional(inUseSince_.value_or(hostSeconds())) : std::nullopt;
-    const bool mayGoOn = inUseSince_ ? Seconds(hostSeconds() - *inUseSince_) < inUsePatience : wasLive || hasNoWay;
+    const bool isInUse = reason.is(RtmpErrorDomain, int(RtmpFailure::InUse));
+    const bool mayGoOn = wasLive || hasNoWay || (isInUse && ++triesForKey_ < mostTriesForKey);
     return mayGoOn && mayReconnect ? std::optional(GoingOn{.pause = reconnectDelay}) : std::nullopt;
 }
 
@@ -259,14 +256,10 @@ void HYStreamWriterOutputDestination::tellFailure(const Error& reason, const std
     // A server that stays away for an hour is told of once, not every second.
     if (std::exchange(lastFailure_, reason) == reason && goingOn) return;
     const QString why = (reason.localizedDescription() + ' ' + reason.localizedFailureReason()).trimmed();
-    QString advice;
-    if (goingOn)
-        advice = isReconnecting()  ? adviceOnLoss()
-                 : isInUse(reason) ? QStringLiteral("The stream begins as soon as the key is free.")
-                                   : QStringLiteral("The stream begins as soon as the server can be reached.");
-    else if (isInUse(reason))
-        advice = QStringLiteral("Stop the other stream first, or choose another key.");
-    logError(QStringLiteral("Failed to %1: %2").arg(isReconnecting() ? "reconnect" : "connect", why), advice);
+    logError(QStringLiteral("Failed to %1: %2").arg(isReconnecting() ? "reconnect" : "connect", why),
+             !goingOn           ? QString()
+             : isReconnecting() ? adviceOnLoss()
+                                : QStringLiteral("The stream begins as soon as the server takes it."));
     HYDiagnostics::shared().reportEventWithName("StreamingStarted", usageWith("unsuccessfulStreamingStart"));
 }
 

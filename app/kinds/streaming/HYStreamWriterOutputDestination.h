@@ -9,8 +9,8 @@ class NMMORTMPWriter;
 
 // Publishes pictures and a mix to an RTMP or RTMPS server. A stream that has been live and loses its connection tries
 // again every second until it is stopped, and so does one that finds no way to its server or platform at its start.
-// Either gives up when its key stays in use: another computer has taken over. From its start to its end it stays with
-// the service that it began with.
+// One whose key is still in use at its start tries for some minutes. From its start to its end it stays with the
+// service that it began with.
 class HYStreamWriterOutputDestination : public HYWriterOutputDestination {
 public:
     using HYWriterOutputDestination::HYWriterOutputDestination;
@@ -20,8 +20,6 @@ public:
     Ref<NMMORTMPWriter> streamWriter() const;
     // From the loss of a connection until there is another, or a stop.
     Property<bool> isReconnecting{this, "isReconnecting"};
-    // For how long a server may keep the key for a sender whose power or line has failed: many ask every three minutes.
-    static inline Seconds inUsePatience{300};
 
     QList<Ref<Object>> settingsInUse() const override;
     void outputDispatcherDidFinishWithError(HYOutputDispatcher& dispatcher, const Error& error) override;
@@ -61,8 +59,8 @@ private:
     bool isPrepared_ = false;          // which the service was since the start
     std::optional<Granted<QUrl>> url_; // of this stream: a script may have changed the settings since
     Timer stepTimer_;
-    Error lastFailure_; // of this series of reconnects
-    std::optional<double> inUseSince_;
+    Error lastFailure_;   // of this series of reconnects
+    int triesForKey_ = 0; // since it was started
     Token debugToken_, broadcastURLToken_, accountsToken_;
     std::vector<Token> runTokens_; // of what others tell or ask
 };

@@ -18,7 +18,7 @@ enum class RtmpFailure {
     Cancelled,
     Unsupported, // a codec that this protocol has no place for
     NoWay,       // to the server, as long as there is no network or its host is away
-    InUse,       // the key, by somebody else or by a sender that has failed and is not missed yet
+    InUse,       // the key, by a sender that may only not be missed yet; some servers say so of a wrong one, too
 };
 inline const QString RtmpErrorDomain = QStringLiteral("com.nemba.nmmo.rtmp");
 Error rtmpError(RtmpFailure failure, const QString& description);

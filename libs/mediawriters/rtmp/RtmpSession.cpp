@@ -204,10 +204,8 @@ Result<void> RtmpSession::publish(Clock::time_point deadline) {
                                        {QStringLiteral("FCPublish"), 3, QVariant(), name},
                                        {QStringLiteral("createStream"), 4, QVariant()}})
         opening += rtmpChunks({RtmpMessage::Command, 0, 0, amf0(values)}, chunkSize);
-    const Error refused =
-        failure(RtmpFailure::PublishRefused,
-                QStringLiteral("The server %1 refuses the stream. Is the stream key right, and not in use?"));
-    const Error inUse = failure(RtmpFailure::InUse, QStringLiteral("The server %1 says that the stream key is in use"));
+    const QString why = QStringLiteral("The server %1 refuses the stream. Is the stream key right, and not in use?");
+    const Error refused = failure(RtmpFailure::PublishRefused, why);
     TRY(send(opening, deadline));
     TRY(auto created, answerTo(4, deadline));
     if (created.value(0) != QLatin1String("_result")) return refused;
@@ -221,7 +219,8 @@ Result<void> RtmpSession::publish(Clock::time_point deadline) {
         const QVariantList status = commandIn(*message);
         if (status.value(0) != QLatin1String("onStatus")) continue;
         if (member(status, "code") == QLatin1String("NetStream.Publish.Start")) return {};
-        if (member(status, "code") == QLatin1String("NetStream.Publish.BadName")) return inUse;
+        if (member(status, "code") == QLatin1String("NetStream.Publish.BadName"))
+            return failure(RtmpFailure::InUse, why);
         if (member(status, "level") == QLatin1String("error")) return refused;
     }
 }

@@ -6,7 +6,6 @@
 #include "platform/testing/LocalServer.h"
 
 #include <QRegularExpression>
-#include <QScopedValueRollback>
 #include <dlfcn.h>
 #include <netdb.h>
 
@@ -249,24 +248,18 @@ TEST_F(Streaming, OneThatIsStartedBeforeTheNetworkBeginsOnceThatIsThere) {
     EXPECT_THAT(starts, ElementsAre(0));
 }
 
-// As when a spare computer takes over: the server may still have the stream of the first, whose power has failed. When
-// that one comes back it finds the key in use, and must not go on air once all is over.
-TEST_F(Streaming, AKeyThatIsInUseIsWaitedForButNotForLong) {
+// As after a power cut, or when a stream whose line was cut is stopped and started: the server does not miss it yet.
+TEST_F(Streaming, OneWhoseKeyIsInUseBeginsOnceThatIsFree) {
     RtmpServer server;
     aimAt(server.port());
-    const auto other = std::static_pointer_cast<Output>(outputs->duplicateOutputDestination(output));
-    other->start();
-    ASSERT_TRUE(spinUntil([&] { return other->liveState() == HYLiveState::Live; }, 60000));
+    const auto former = std::static_pointer_cast<Output>(outputs->duplicateOutputDestination(output));
+    former->start();
+    ASSERT_TRUE(spinUntil([&] { return former->liveState() == HYLiveState::Live; }, 60000));
     output->start();
     ASSERT_TRUE(spinUntil([&] { return output->troubles->callsForUser(); }, 60000));
-    EXPECT_EQ(output->troubles->gravest().advice, "The stream begins as soon as the key is free.");
-    other->stop();
+    former->stop();
     ASSERT_TRUE(sendsPictures());
-
-    const QScopedValueRollback patience(Output::inUsePatience, Seconds(2));
-    other->start();
-    ASSERT_TRUE(spinUntil([&] { return !other->isActive(); }, 60000));
-    EXPECT_EQ(other->troubles->gravest().advice, "Stop the other stream first, or choose another key.");
+    EXPECT_FALSE(output->troubles->callsForUser());
 }
 
 TEST_F(Streaming, APreparationThatFailsOrIsStoppedSendsNothing) {
