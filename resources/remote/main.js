@@ -1,6 +1,6 @@
 // The web remote. The address says which page is shown: #/, #/documents/SHOW or #/documents/SHOW/SURFACE.
 import {Connection} from './data/Connection.js';
-import {REACTION_TIME, showPath} from './data/Mirror.js';
+import {DOUBLE_CLICK, REACTION_TIME, showPath} from './data/Mirror.js';
 import {read} from './data/api.js';
 import {Surface} from './data/Surface.js';
 import {servePanels} from './data/panels.js';
@@ -100,9 +100,20 @@ function noteMoves() {
     }
 }
 
+// The second half of a double tap is for the button that had the first, not for what that one has brought there or taken
+// away, such as a question. A finger hits nearly the same place twice.
+const FINGERTIP = 30;
+let lastTap = {at: -Infinity};
+
+function isMeant({target, clientX: x, clientY: y}) {
+    const at = performance.now(), button = target.closest('button, a');
+    const isSecondHalf = at - lastTap.at < DOUBLE_CLICK && Math.hypot(x - lastTap.x, y - lastTap.y) < FINGERTIP;
+    lastTap = {at, x, y, button: isSecondHalf ? lastTap.button : button};
+    return lastTap.button === button && (at - movedAt >= REACTION_TIME || Boolean(target.closest('dialog')));
+}
+
 addEventListener('click', event => {
-    const isTap = event.detail > 0 && !event.target.closest('dialog');
-    if (!isTap || performance.now() - movedAt >= REACTION_TIME) return;
+    if (event.detail === 0 || isMeant(event)) return; // the keyboard's have no detail
     event.stopImmediatePropagation();
     event.preventDefault();
 }, true);

@@ -165,7 +165,10 @@ async function runsTheShow(user, {third, bars, main, recording}) {
         await user.seesPicture();
     }
 
-    await user.press('Stop: Tape');
+    // The second half of a double tap, which may hit a button of the question, is no answer.
+    await page.waitForTimeout(800);
+    await page.evaluate(() => ['[aria-label="Stop: Tape"]', 'dialog .danger'].forEach(button =>
+        document.querySelector(button).dispatchEvent(new MouseEvent('click', {bubbles: true, cancelable: true, detail: 1}))));
     await user.look('question');
     await user.press('Cancel');
     await comesToBe(recording, 'live');

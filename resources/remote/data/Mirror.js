@@ -4,7 +4,8 @@ import {isRunning} from './states.js';
 export const SURFACE_PREFIX = 'live.vela.remote-control.canvases.';
 
 export const REACTION_TIME = 700; // ms: nobody is quicker
-const DOUBLE_CLICK = 400, PATIENCE = 1000; // ms; what comes later than that follows from no press
+export const DOUBLE_CLICK = 400; // ms between its halves, at most
+const PATIENCE = 1000; // ms; what comes later than that follows from no press
 
 // The collections below each type that the pages need. No event tells of those that come with their parent.
 const CHILDREN = {
