@@ -10,7 +10,7 @@ import {showPage} from './views/showPage.js';
 import {missingPage, passwordPage, showsPage, waitingPage} from './views/startPages.js';
 import {surfacePage} from './views/surfacePage.js';
 
-const connection = new Connection(changed);
+const connection = new Connection(changed, heard);
 const tellPanels = servePanels(connection, () => place().surface);
 
 function decoded(part) {
@@ -73,8 +73,11 @@ function page({showId, surfaceId, show, surface}) {
     return surfacePage(connection, surface, draw);
 }
 
-// At once, so that every handler knows the latest state. velaCast's own hidden page is never drawn.
+// velaCast's own hidden page is never drawn.
+let nextFrame = 0;
 function draw() {
+    cancelAnimationFrame(nextFrame);
+    nextFrame = 0;
     if (window.remoteSurfaceInteractor) return;
     const {state, reason, notice} = connection, here = place();
     document.title = [here.surface?.title, here.show?.attributes.name, 'velaCast'].filter(Boolean).join(' – ');
@@ -118,9 +121,17 @@ addEventListener('click', event => {
     event.preventDefault();
 }, true);
 
+// At once, so that every handler knows what the user has done last.
 function changed() {
     tellPanels();
     draw();
+    followNumber();
+}
+
+// News come by the dozen, as when a set switches many layers. Drawn one by one, a phone would be seconds behind a large show.
+function heard() {
+    tellPanels();
+    nextFrame ||= requestAnimationFrame(draw);
     followNumber();
 }
 

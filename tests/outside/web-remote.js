@@ -249,6 +249,33 @@ async function followsANumber(user) {
     }
 }
 
+// Somebody else's page, which can be told anything.
+async function hearsMuchAtOnce(user, {main}) {
+    const page = await user.page.context().newPage(), layer = (await api('GET', main)).data;
+    const hear = news => page.evaluate(all => all.forEach(each => window.socket.onmessage({data: JSON.stringify(each)})), news);
+    await page.addInitScript(() => {
+        window.WebSocket = class extends WebSocket {
+            constructor(...all) {
+                super(...all);
+                window.socket = this;
+            }
+        };
+    });
+    await page.goto(`${HOST}/#/documents/${path.basename(D)}`);
+    const button = page.getByRole('button', {name: 'Live: Main Picture', exact: true});
+    await button.waitFor();
+
+    await page.evaluate(() => {
+        window.draws = 0;
+        new MutationObserver(() => window.draws++).observe(document.getElementById('app'), {attributes: true, subtree: true});
+    });
+    const changed = state => ({event: 'changed', data: {...layer, attributes: {...layer.attributes, 'live-state': state}}});
+    await hear([...Array(50).fill(['live', 'off']).flat(), 'startup'].map(changed));
+    await until(async () => await button.getAttribute('data-state') === 'startup');
+    assert.ok(await page.evaluate('draws') < 10);
+    await page.close();
+}
+
 // As when a cable is out: nothing ends the connection, and the page still has what was true before. What is pressed then
 // does not come true later.
 async function hearsNothing(user, {main}) {
@@ -302,7 +329,7 @@ async function losesTheServer(user, things) {
             const page = await (await browser.newContext(options)).newPage();
             page.on('pageerror', error => faults.push(error.stack));
             page.on('request', request => request.url().startsWith(HOST) || faults.push(request.url()));
-            for (const scene of [runsTheShow, laysOutASurface, followsANumber, losesTheServer]) {
+            for (const scene of [runsTheShow, laysOutASurface, followsANumber, hearsMuchAtOnce, losesTheServer]) {
                 await scene(new User(page, device), things).finally(() => assert.deepEqual(faults, []));
                 console.log(`${device}: ${scene.name}`);
             }

@@ -13,6 +13,7 @@ export class Connection {
     mirror = new Mirror();
 
     #changed;
+    #heard;
     #socket = null;
     #attempt = 0; // what an earlier one still does is dropped
     #work = Promise.resolve(); // reading, events and storing take turns
@@ -22,8 +23,10 @@ export class Connection {
     #serverTime = () => Number.MAX_SAFE_INTEGER; // in seconds; as long as it is unknown nothing is late
     #noticeTimer;
 
-    constructor(changed) {
+    // `changed` is called after what the user does or must know at once, `heard` after each piece of news from velaCast.
+    constructor(changed, heard = changed) {
         this.#changed = changed;
+        this.#heard = heard;
         addEventListener('offline', () => this.isOpen && this.connect());
     }
 
@@ -118,7 +121,7 @@ export class Connection {
             if (attempt !== this.#attempt) return;
             try {
                 await job();
-                this.#changed();
+                this.#heard();
             } catch (error) {
                 if (attempt === this.#attempt) this.#lose(error);
             }
