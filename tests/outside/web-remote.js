@@ -276,6 +276,20 @@ async function hearsMuchAtOnce(user, {main}) {
     await page.close();
 }
 
+// Taken up again after an hour, a phone lets nobody press what was true before it slept.
+async function wakesUp({page}) {
+    const connected = page.waitForEvent('websocket');
+    assert.ok(await page.evaluate(() => {
+        const now = Date.now;
+        Date.now = () => now() + 3600000;
+        document.dispatchEvent(new Event('visibilitychange'));
+        Date.now = now;
+        return document.querySelector('.page').disabled;
+    }));
+    await connected;
+    await page.locator('.page:enabled').waitFor();
+}
+
 // As when a cable is out: nothing ends the connection, and the page still has what was true before. What is pressed then
 // does not come true later.
 async function hearsNothing(user, {main}) {
@@ -329,7 +343,7 @@ async function losesTheServer(user, things) {
             const page = await (await browser.newContext(options)).newPage();
             page.on('pageerror', error => faults.push(error.stack));
             page.on('request', request => request.url().startsWith(HOST) || faults.push(request.url()));
-            for (const scene of [runsTheShow, laysOutASurface, followsANumber, hearsMuchAtOnce, losesTheServer]) {
+            for (const scene of [runsTheShow, laysOutASurface, followsANumber, hearsMuchAtOnce, wakesUp, losesTheServer]) {
                 await scene(new User(page, device), things).finally(() => assert.deepEqual(faults, []));
                 console.log(`${device}: ${scene.name}`);
             }

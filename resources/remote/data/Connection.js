@@ -20,6 +20,7 @@ export class Connection {
     #unsent = new Map(); // records by path, which count before the mirror's
     #retry;
     #silence;
+    #heardAt = 0; // by the calendar, which goes on while a phone sleeps
     #serverTime = () => Number.MAX_SAFE_INTEGER; // in seconds; as long as it is unknown nothing is late
     #noticeTimer;
 
@@ -28,6 +29,7 @@ export class Connection {
         this.#changed = changed;
         this.#heard = heard;
         addEventListener('offline', () => this.isOpen && this.connect());
+        document.addEventListener('visibilitychange', () => document.hidden || this.#wakeUp());
     }
 
     get isOpen() {
@@ -89,12 +91,21 @@ export class Connection {
         this.#changed();
     }
 
+    // A phone that has slept knows neither that its connection has ended nor that what it shows is old.
+    #wakeUp() {
+        if (this.state === 'locked' || Date.now() - this.#heardAt < SILENCE_TIME) return;
+        if (this.isOpen) this.state = 'connecting';
+        this.connect();
+        this.#changed();
+    }
+
     #listen() {
         const attempt = this.#attempt, mirror = new Mirror();
         const socket = this.#socket = new WebSocket(address(`${API}/socket`, {heartbeat: 1}).replace(/^http/, 'ws'));
         socket.onclose = () => this.#lose(new Refusal(0, ''));
         // A cable that is out ends no connection, and what the page shows grows old.
         const hear = () => {
+            this.#heardAt = Date.now();
             clearTimeout(this.#silence);
             this.#silence = setTimeout(socket.onclose, SILENCE_TIME);
         };
