@@ -103,6 +103,8 @@ function noteMoves() {
     }
 }
 
+addEventListener('resize', noteMoves); // as when a phone is turned
+
 // The second half of a double tap is for the button that had the first, not for what that one has brought there or taken
 // away, such as a question. A finger hits nearly the same place twice.
 const FINGERTIP = 30;

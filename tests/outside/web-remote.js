@@ -276,6 +276,19 @@ async function hearsMuchAtOnce(user, {main}) {
     await page.close();
 }
 
+// Its rows move when a phone is turned, and not again with the next change.
+async function isTurned(user, {main, bars}) {
+    const {page} = user, {width, height} = page.viewportSize();
+    for (const layer of [main, bars]) await api('POST', `${layer}/setOff`);
+    for (const name of ['Main Picture', 'Test Card']) await user.seesState(user.button(`Live: ${name}`), 'off');
+    await page.setViewportSize({width: height, height: width});
+    await user.press('Live: Main Picture');
+    await user.seesState(user.button('Live: Main Picture'), 'live');
+    await user.button('Live: Test Card').click(); // at once
+    await comesToBe(bars, 'live');
+    await page.setViewportSize({width, height});
+}
+
 // Taken up again after an hour, a phone lets nobody press what was true before it slept.
 async function wakesUp({page}) {
     const connected = page.waitForEvent('websocket');
@@ -343,7 +356,7 @@ async function losesTheServer(user, things) {
             const page = await (await browser.newContext(options)).newPage();
             page.on('pageerror', error => faults.push(error.stack));
             page.on('request', request => request.url().startsWith(HOST) || faults.push(request.url()));
-            for (const scene of [runsTheShow, laysOutASurface, followsANumber, hearsMuchAtOnce, wakesUp, losesTheServer]) {
+            for (const scene of [runsTheShow, laysOutASurface, followsANumber, hearsMuchAtOnce, isTurned, wakesUp, losesTheServer]) {
                 await scene(new User(page, device), things).finally(() => assert.deepEqual(faults, []));
                 console.log(`${device}: ${scene.name}`);
             }
