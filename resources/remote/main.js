@@ -44,7 +44,8 @@ async function find(showId) {
     lookedFor = null;
     const here = place();
     if (here.showId !== showId || here.show) return;
-    if (now && now !== showId) return goTo(now, way.showId === showId ? way.number : showId);
+    if (now === showId) return; // it has just come, and is being read
+    if (now) return goTo(now, way.showId === showId ? way.number : showId);
     missing = showId;
     draw();
 }

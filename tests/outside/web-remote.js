@@ -273,6 +273,18 @@ async function hearsMuchAtOnce(user, {main}) {
     await hear([...Array(50).fill(['live', 'off']).flat(), 'startup'].map(changed));
     await until(async () => await button.getAttribute('data-state') === 'startup');
     assert.ok(await page.evaluate('draws') < 10);
+
+    // A show that is reverted, or saved as another, goes and comes. It takes a moment to read, and is open all the time.
+    let read;
+    const isRead = new Promise(resolve => (read = resolve));
+    await page.route(/\/layers(\?|$)/, route => isRead.then(() => route.continue()));
+    const asked = page.waitForResponse(/\/documents\/[^/]+$/), show = (await api('GET', D)).data;
+    await hear(['removed', 'added'].map(event => ({event, data: show})));
+    await asked;
+    await page.waitForTimeout(500);
+    assert.equal(await page.getByText('This show is not open.').count(), 0);
+    read();
+    await button.waitFor();
     await page.close();
 }
 
