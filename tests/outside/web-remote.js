@@ -213,6 +213,10 @@ async function laysOutASurface(user, {bars}) {
 
     await user.press('Done');
     await user.look('surface');
+    for (const name of ['Bars', 'Test Card']) {
+        await api('PATCH', bars, {name});
+        await user.key(name).waitFor();
+    }
     await user.press(user.key('Test Card'));
     await comesToBe(bars, 'live');
     await user.seesState(user.key('Test Card'), 'live');

@@ -1,5 +1,5 @@
 import {SURFACE_PREFIX, pathOf} from './Mirror.js';
-import {LIVE_STATES, stateOf} from './states.js';
+import {LIVE_STATES, nameOf, stateOf} from './states.js';
 
 export const LARGEST_GRID = 32;
 
@@ -71,6 +71,12 @@ export class Surface {
     // Undefined when it is gone.
     targetOf(button) {
         return this.#connection.mirror.resources.get(this.#below(button.target));
+    }
+
+    // What somebody has written, or else the present name of the target, which may have had another when it was chosen.
+    textOf(button) {
+        const target = button.text === button.name && this.targetOf(button);
+        return target ? nameOf(target) : button.text;
     }
 
     liveStateOf(button) {

@@ -5,8 +5,8 @@ export function servePanels(connection, currentSurface) {
     window.velaCastGetSurfaceButtons = () => {
         const surface = currentSurface();
         return (surface?.buttons ?? []).map(button => {
-            const {x, y, width, height, text} = button;
-            return {x, y, width, height, text, liveState: surface.liveStateOf(button)};
+            const {x, y, width, height} = button;
+            return {x, y, width, height, text: surface.textOf(button), liveState: surface.liveStateOf(button)};
         });
     };
     window.velaCastPressSurfaceButtonAt = (x, y) => {

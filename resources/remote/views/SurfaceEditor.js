@@ -115,7 +115,7 @@ export class SurfaceEditor {
             value => this.#place(surface, button, {[name]: value - first}));
         return h('div.form', {},
             this.#jobFields(jobsOf(connection.mirror, surface.show), surface, button),
-            textField('Text', button.text, text => surface.changeButton(button, {text})),
+            textField('Text', surface.textOf(button), text => surface.changeButton(button, {text, name: undefined})),
             number('Column', 'x', 1), number('Row', 'y', 1), number('Width', 'width'), number('Height', 'height'),
             h('button.remove', {onclick: () => surface.removeButton(button)}, 'Remove Button'));
     }
@@ -126,9 +126,10 @@ export class SurfaceEditor {
         const option = (value, title) => h('option', {key: value, value}, title);
         // The text follows the target until the user has written one.
         const chooseTarget = ({target: {value}}) => {
-            const chosen = jobFor(value), isOwnText = button.text && button.text !== job?.name;
+            const chosen = jobFor(value), isOwnText = button.text && ![button.name, job?.name].includes(button.text);
             const text = isOwnText ? button.text : chosen?.name ?? '';
-            surface.changeButton(button, {target: chosen?.target ?? '', action: chosen?.actions[0][0] ?? '', text});
+            const name = chosen?.target && chosen.name; // not of the show, which is called so only here
+            surface.changeButton(button, {target: chosen?.target ?? '', action: chosen?.actions[0][0] ?? '', text, name});
         };
         const actions = job?.actions ?? [];
         const isListed = !button.action || actions.some(([action]) => action === button.action);

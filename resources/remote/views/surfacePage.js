@@ -25,7 +25,7 @@ function key(surface, button, index) {
         'css': editor?.placeOf(surface, button) ?? {x: button.x, y: button.y, width: button.width, height: button.height},
     };
     return h('button.key', {...properties, ...behaviour},
-        h('span.text', {}, button.text || 'Button'), h('span.detail', {}, detail), editor && h('span.handle'));
+        h('span.text', {}, surface.textOf(button) || 'Button'), h('span.detail', {}, detail), editor && h('span.handle'));
 }
 
 function freeCells(surface) {
