@@ -90,17 +90,19 @@ function draw() {
     noteMoves();
 }
 
-// A finger is slow: right after rows have moved, or the buttons work again, a tap may be meant for a neighbour.
-const places = new WeakMap();
-let movedAt = -Infinity, wasOpen = false;
+// A finger is slow: right after a row has come or moved there, or the buttons work again, a tap may be meant for a neighbour.
+const MOVING = '.row, .add, .grid:not([data-editing]) .key';
+const places = new WeakMap(); // of each: where it lies, and since when
+let openedAt = -Infinity, wasOpen = false, pageBefore;
 
 function noteMoves() {
-    if (connection.isOpen && !wasOpen) movedAt = performance.now();
+    const now = performance.now(), since = location.hash === pageBefore ? now : -Infinity; // who turns to a page looks at it
+    if (connection.isOpen && !wasOpen) openedAt = now;
     wasOpen = connection.isOpen;
-    for (const each of document.querySelectorAll('.row, .grid:not([data-editing]) .key')) {
+    pageBefore = location.hash;
+    for (const each of document.querySelectorAll(MOVING)) {
         const place = `${each.offsetLeft} ${each.offsetTop}`;
-        if ((places.get(each) ?? place) !== place) movedAt = performance.now();
-        places.set(each, place);
+        if (places.get(each)?.place !== place) places.set(each, {place, since});
     }
 }
 
@@ -115,7 +117,8 @@ function isMeant({target, clientX: x, clientY: y}) {
     const at = performance.now(), button = target.closest('button, a');
     const isSecondHalf = at - lastTap.at < DOUBLE_CLICK && Math.hypot(x - lastTap.x, y - lastTap.y) < FINGERTIP;
     lastTap = {at, x, y, button: isSecondHalf ? lastTap.button : button};
-    return lastTap.button === button && (at - movedAt >= REACTION_TIME || Boolean(target.closest('dialog')));
+    const since = Math.max(openedAt, places.get(target.closest(MOVING))?.since ?? -Infinity);
+    return lastTap.button === button && (at - since >= REACTION_TIME || Boolean(target.closest('dialog')));
 }
 
 addEventListener('click', event => {

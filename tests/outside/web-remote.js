@@ -147,6 +147,9 @@ async function runsTheShow(user, {third, bars, main, recording}) {
     await user.look('long-name');
     await api('DELETE', added);
     await page.getByText(name).waitFor({state: 'detached'});
+    await page.getByRole('link', {name: 'All Shows'}).click(); // at once: it has not moved
+    await page.getByRole('link', {name: 'Harbour Evening'}).waitFor();
+    await page.goBack();
 
     await user.press('Start: Live Streaming');
     await page.locator('.notice').waitFor();
