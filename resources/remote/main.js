@@ -80,33 +80,36 @@ function draw() {
     cancelAnimationFrame(nextFrame);
     nextFrame = 0;
     if (window.remoteSurfaceInteractor) return;
-    const {state, reason, notice} = connection, here = place();
+    const {state, reason, notice} = connection, here = place(), before = placesOnScreen();
     document.title = [here.surface?.title, here.show?.attributes.name, 'velaCast'].filter(Boolean).join(' – ');
     fit(document.getElementById('app'), state === 'locked' ? [passwordPage(connection)] : [
         h('fieldset.page', {disabled: !connection.isOpen}, page(here)),
         state === 'lost' && h('p.warning.lost', {role: 'alert'}, icon('Warning'), `${reason || 'No connection to velaCast.'} Trying again…`),
         notice && h('p.warning.notice', {role: 'alert', onclick: () => connection.tell('')}, icon('Warning'), notice),
     ]);
-    noteMoves();
+    noteMoves(before);
 }
 
-// A finger is slow: right after a row has come or moved there, or the buttons work again, a tap may be meant for a neighbour.
-const MOVING = '.row, .add, .grid:not([data-editing]) .key';
-const places = new WeakMap(); // of each: where it lies, and since when
+// A finger is slow: right after a row has come or moved, or the buttons work again, a tap may be meant for a neighbour.
+const MOVING = '.row, .add, .key';
+const movedAt = new WeakMap();
 let openedAt = -Infinity, wasOpen = false, pageBefore;
 
-function noteMoves() {
-    const now = performance.now(), since = location.hash === pageBefore ? now : -Infinity; // who turns to a page looks at it
+// Where the user sees them: at the end of a page that is scrolled, the rows above one that goes move down.
+function placesOnScreen() {
+    const place = ({x, y}) => `${x} ${y}`;
+    return new Map([...document.querySelectorAll(MOVING)].map(each => [each, place(each.getBoundingClientRect())]));
+}
+
+function noteMoves(before) {
+    const now = performance.now(), isSamePage = location.hash === pageBefore; // who turns to another looks at it
     if (connection.isOpen && !wasOpen) openedAt = now;
     wasOpen = connection.isOpen;
     pageBefore = location.hash;
-    for (const each of document.querySelectorAll(MOVING)) {
-        const place = `${each.offsetLeft} ${each.offsetTop}`;
-        if (places.get(each)?.place !== place) places.set(each, {place, since});
-    }
+    if (isSamePage) for (const [each, place] of placesOnScreen()) if (before.get(each) !== place) movedAt.set(each, now);
 }
 
-addEventListener('resize', noteMoves); // as when a phone is turned
+addEventListener('resize', () => noteMoves(new Map())); // all have moved, as when a phone is turned
 
 // The second half of a double tap is for the button that had the first, not for what that one has brought there or taken
 // away, such as a question. A finger hits nearly the same place twice.
@@ -117,7 +120,7 @@ function isMeant({target, clientX: x, clientY: y}) {
     const at = performance.now(), button = target.closest('button, a');
     const isSecondHalf = at - lastTap.at < DOUBLE_CLICK && Math.hypot(x - lastTap.x, y - lastTap.y) < FINGERTIP;
     lastTap = {at, x, y, button: isSecondHalf ? lastTap.button : button};
-    const since = Math.max(openedAt, places.get(target.closest(MOVING))?.since ?? -Infinity);
+    const since = Math.max(openedAt, movedAt.get(target.closest(MOVING)) ?? -Infinity);
     return lastTap.button === button && (at - since >= REACTION_TIME || Boolean(target.closest('dialog')));
 }
 

@@ -90,6 +90,17 @@ class User {
         return this.device === 'phone' ? control.tap() : control.click();
     }
 
+    // No time passes in the page meanwhile.
+    async atOnce(act) {
+        await this.page.waitForTimeout(800);
+        await this.page.evaluate(() => {
+            const now = performance.now();
+            performance.now = () => now;
+        });
+        await act();
+        await this.page.evaluate(() => delete performance.now);
+    }
+
     sees(text) {
         return this.page.getByText(text).first().waitFor();
     }
@@ -308,6 +319,25 @@ async function isTurned(user, {main, bars}) {
     await page.setViewportSize({width, height});
 }
 
+// At the end of a page that is scrolled, the rows above a layer that goes move, and those below it stay.
+async function losesALayer(user) {
+    const {page} = user, size = page.viewportSize(), row = page.getByText('Passing', {exact: true});
+    await page.setViewportSize({...size, height: 500});
+    const added = await create('layers', {layerType: 'com.nemba.marbeck.layer.singlevideo', name: 'Passing', index: 1});
+    await row.waitFor();
+    await page.evaluate(() => document.querySelectorAll('main, .stack').forEach(each => (each.scrollTop = each.scrollHeight)));
+    await user.atOnce(async () => {
+        await api('DELETE', added);
+        await row.waitFor({state: 'detached'});
+        const doCount = await page.evaluate(() => ['.card:nth-child(1) .name', '.card:nth-child(2) .name'].map(each => {
+            const name = document.querySelector(`.stack ${each}`), {x, y} = name.getBoundingClientRect();
+            return name.dispatchEvent(new MouseEvent('click', {bubbles: true, cancelable: true, detail: 1, clientX: x, clientY: y}));
+        }));
+        assert.deepEqual(doCount, [false, true]);
+    });
+    await page.setViewportSize(size);
+}
+
 // Taken up again after an hour, a phone lets nobody press what was true before it slept.
 async function wakesUp({page}) {
     const connected = page.waitForEvent('websocket');
@@ -375,7 +405,8 @@ async function losesTheServer(user, things) {
             const page = await (await browser.newContext(options)).newPage();
             page.on('pageerror', error => faults.push(error.stack));
             page.on('request', request => request.url().startsWith(HOST) || faults.push(request.url()));
-            for (const scene of [runsTheShow, laysOutASurface, followsANumber, hearsMuchAtOnce, isTurned, wakesUp, losesTheServer]) {
+            for (const scene of [runsTheShow, laysOutASurface, followsANumber, hearsMuchAtOnce, isTurned, losesALayer,
+                wakesUp, losesTheServer]) {
                 await scene(new User(page, device), things).finally(() => assert.deepEqual(faults, []));
                 console.log(`${device}: ${scene.name}`);
             }
