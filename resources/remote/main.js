@@ -111,17 +111,17 @@ function noteMoves(before) {
 
 addEventListener('resize', () => noteMoves(new Map())); // all have moved, as when a phone is turned
 
-// The second half of a double tap is for the button that had the first, not for what that one has brought there or taken
-// away, such as a question. A finger hits nearly the same place twice.
+// The second half of a double tap is for the button that had the first, as it was then, and not for what that one has
+// brought there or taken away, such as a question. A finger hits nearly the same place twice.
 const FINGERTIP = 30;
 let lastTap = {at: -Infinity};
 
 function isMeant({target, clientX: x, clientY: y}) {
-    const at = performance.now(), button = target.closest('button, a');
-    const isSecondHalf = at - lastTap.at < DOUBLE_CLICK && Math.hypot(x - lastTap.x, y - lastTap.y) < FINGERTIP;
-    lastTap = {at, x, y, button: isSecondHalf ? lastTap.button : button};
+    const at = performance.now(), button = target.closest('button, a, .notice'), title = button?.ariaLabel;
+    const isSecondHalf = lastTap.button && at - lastTap.at < DOUBLE_CLICK && Math.hypot(x - lastTap.x, y - lastTap.y) < FINGERTIP;
+    lastTap = {button, title, ...isSecondHalf && lastTap, at, x, y};
     const since = Math.max(openedAt, movedAt.get(target.closest(MOVING)) ?? -Infinity);
-    return lastTap.button === button && (at - since >= REACTION_TIME || Boolean(target.closest('dialog')));
+    return lastTap.button === button && lastTap.title === title && (at - since >= REACTION_TIME || Boolean(target.closest('dialog')));
 }
 
 addEventListener('click', event => {

@@ -101,6 +101,13 @@ class User {
         await this.page.evaluate(() => delete performance.now);
     }
 
+    // At one place, where each of these lies in turn.
+    tapFast(...controls) {
+        return this.atOnce(async () => {
+            for (const each of controls) await each.dispatchEvent('click', {detail: 1});
+        });
+    }
+
     sees(text) {
         return this.page.getByText(text).first().waitFor();
     }
@@ -164,7 +171,9 @@ async function runsTheShow(user, {third, bars, main, recording}) {
 
     await user.press('Start: Live Streaming');
     await page.locator('.notice').waitFor();
-    await user.press('Start: Tape');
+    // Who has missed a button hits it with the next tap; one more from habit does not ask whether to stop.
+    await user.tapFast(page.locator('.program h2'), user.button('Start: Tape'), user.button('Stop: Tape'));
+    assert.equal(await page.locator('dialog').count(), 0);
     await comesToBe(recording, 'live');
     await user.look('refusal');
     await page.evaluate(() => document.querySelector('.notice')?.click());
@@ -180,9 +189,7 @@ async function runsTheShow(user, {third, bars, main, recording}) {
     }
 
     // The second half of a double tap, which may hit a button of the question, is no answer.
-    await page.waitForTimeout(800);
-    await page.evaluate(() => ['[aria-label="Stop: Tape"]', 'dialog .danger'].forEach(button =>
-        document.querySelector(button).dispatchEvent(new MouseEvent('click', {bubbles: true, cancelable: true, detail: 1}))));
+    await user.tapFast(user.button('Stop: Tape'), page.locator('dialog .danger'));
     await user.look('question');
     await user.press('Cancel');
     await comesToBe(recording, 'live');
