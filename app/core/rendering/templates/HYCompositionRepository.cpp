@@ -213,10 +213,10 @@ HYCompositionRepository::templateForCompositionIdentifier(const QString& composi
 HYCompositionRepository::Template HYCompositionRepository::templateForShow(const Ref<Show>& show,
                                                                            const QString& compositionIdentifier,
                                                                            std::optional<double> version) {
-    if (auto known = version ? templateForCompositionIdentifier(compositionIdentifier, *version)
-                             : templateForCompositionIdentifier(compositionIdentifier))
-        return known;
-    const bool isPasted = show && !show->documentIsOpening();
+    auto found = version ? templateForCompositionIdentifier(compositionIdentifier, *version)
+                         : templateForCompositionIdentifier(compositionIdentifier);
+    if (found && version) return found;
+    const bool isPasted = !found && show && !show->documentIsOpening();
     Template pasted;
     {
         std::lock_guard lock(mutex_);
@@ -224,11 +224,12 @@ HYCompositionRepository::Template HYCompositionRepository::templateForShow(const
             if (brought->compositionIdentifier() != compositionIdentifier ||
                 (version && !fits(brought->version(), *version)))
                 continue;
-            if (isSame(owner, show)) return brought;
             if (isPasted) pasted = brought;
+            if (isSame(owner, show) && (!found || found->version() < brought->version())) found = brought;
         }
     }
-    if (pasted) keepFor(show, pasted);
+    if (found || !pasted) return found;
+    keepFor(show, pasted);
     return pasted;
 }
 

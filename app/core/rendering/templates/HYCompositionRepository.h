@@ -51,7 +51,7 @@ public:
     virtual Template templateForCompositionIdentifier(const QString& compositionIdentifier, double version) const;
     // The template of something that is stored in the show, or pasted into it: where nothing shipped or installed fits,
     // what the show has brought along, and for what is pasted also what another one has, which then is this one's, too.
-    // Without a version any will do.
+    // Without a version it is the newest that is installed or that the show has brought along.
     Template templateForShow(const Ref<Show>& show, const QString& compositionIdentifier,
                              std::optional<double> version = {});
     QList<Template> templatesBroughtBy(const Ref<Show>& show) const;

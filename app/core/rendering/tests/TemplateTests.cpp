@@ -180,7 +180,7 @@ TEST_F(Templates, WhatAShowBringsServesThatShowAlone) {
     bring(mine, "Mine", "own", 1.0);
     EXPECT_EQ(repository->templateForCompositionIdentifier("title"), shipped);
     EXPECT_EQ(repository->templatesController()->content.size(), 1);
-    const auto nameFor = [&](const Ref<Show>& show, const QString& identifier, double version) {
+    const auto nameFor = [&](const Ref<Show>& show, const QString& identifier, std::optional<double> version) {
         const auto found = repository->templateForShow(show, identifier, version);
         return found ? found->name() : QString();
     };
@@ -191,6 +191,8 @@ TEST_F(Templates, WhatAShowBringsServesThatShowAlone) {
     EXPECT_EQ(nameFor(mine, "title", 1.0), shipped->name());
     EXPECT_EQ(nameFor(mine, "own", 1.0), "Mine");
     EXPECT_EQ(nameFor(strangers, "own", 1.0), "Stranger's");
+    EXPECT_EQ(nameFor(strangers, "title", {}), "Trap") << "sources store no version";
+    EXPECT_EQ(nameFor(mine, "title", {}), shipped->name());
 
     mine->documentIsOpening = false;
     const auto pasted = repository->templateForShow(mine, "title", 99.0);
