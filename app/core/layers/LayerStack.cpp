@@ -7,7 +7,7 @@
 #include "app/core/layers/HotKeys.h"
 #include "app/core/layers/LayerDictionaries.h"
 #include "app/core/layers/OrderedLists.h"
-#include "app/core/layers/templates/HYLayerTemplateRepository.h"
+#include "app/core/layers/templates/HYLayerTemplate.h"
 #include "app/core/rendering/compositions/InputLabels.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/show/Show.h"
@@ -434,11 +434,7 @@ QVariantList LayerStack::propertyListRepresentationOfLayers(QVariantMap* depende
     LayerDependencies needed;
     for (const Layer& layer : layers()) {
         stored.append(layer->dictionaryRepresentation());
-        // A template that was installed since may have taken the place of the layer's.
-        const auto used = layer->layerTemplate();
-        const auto known = HYLayerTemplateRepository::sharedLayerTemplateRepository().layerTemplate(
-            used->compositionIdentifier(), used->version());
-        needed.layerTemplates.insert((known ? known : used)->identifier());
+        needed.layerTemplates.insert(layer->layerTemplate()->identifier());
     }
     stored = withUnmade(stored, unmadeLayers_);
     if (!dependencies) return stored;

@@ -281,12 +281,15 @@ Result<QVariantList> HYCompositionRepository::propertyListRepresentation(const Q
                                                                          const QString& directory) const {
     QVariantList entries;
     for (const QString& identifier : dependentUUIDs) {
-        const auto known = templateWithIdentifier(identifier);
-        if (!known) continue;
-        const auto entry = known->dictionaryRepresentation(directory);
+        const auto used = templateWithIdentifier(identifier);
+        if (!used) continue;
+        // An import may have taken its place since.
+        const auto newest = templateForCompositionIdentifier(used->compositionIdentifier(), used->version());
+        const auto& stored = newest ? newest : used;
+        const auto entry = stored->dictionaryRepresentation(directory);
         if (!entry) return entry.error();
-        compositionReachWasStored(*known);
-        entries.append(*entry);
+        compositionReachWasStored(*stored);
+        if (const QVariant one = *entry; !entries.contains(one)) entries.append(one);
     }
     return entries;
 }

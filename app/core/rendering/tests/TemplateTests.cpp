@@ -328,13 +328,18 @@ TEST_F(Templates, NobodyWaitsForACompositionThatIsBeingRead) {
 // A composition that is installed meanwhile may be newer.
 TEST_F(Templates, AReplacedCompositionIsStillSavedWithItsShow) {
     auto repository = vela::make<HYCompositionRepository>();
-    const auto used = make("x", 1.0);
+    const auto used = make("x", 1.0), changed = make("x", 1.1);
     repository->addTemplate(used);
-    repository->addTemplate(make("x", 1.1));
-    const auto entries = repository->propertyListRepresentation({used->identifier()}, folder.path());
-    ASSERT_TRUE(entries);
-    ASSERT_EQ(entries->size(), 1);
-    EXPECT_TRUE(QFile::exists(folder.filePath(entries->first().toMap()["filename"].toString())));
+    repository->addTemplate(changed);
+    const QStringList former(used->identifier()), both{used->identifier(), changed->identifier()};
+    for (const QStringList& needed : {former, both}) {
+        const auto entries = repository->propertyListRepresentation(needed, folder.path());
+        ASSERT_TRUE(entries);
+        ASSERT_EQ(entries->size(), 1);
+        const QVariantMap entry = entries->first().toMap();
+        EXPECT_EQ(entry["version"], 1.1) << "the show is opened with it here, too";
+        EXPECT_TRUE(QFile::exists(folder.filePath(entry["filename"].toString())));
+    }
 }
 
 TEST_F(Templates, ADocumentReachesNoFileOutsideItsFolder) {
