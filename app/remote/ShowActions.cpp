@@ -21,7 +21,8 @@ Ref<HYVideoLayerSetting> currentVariant(const HYVideoLayer& layer) {
 }
 
 Result<Ref<HYVideoLayer>> createLayer(HYDocument& document, const QString& layerType, std::optional<qint64> index) {
-    const auto kind = HYLayerTemplateRepository::sharedLayerTemplateRepository().layerTemplate(layerType);
+    const auto kind =
+        HYLayerTemplateRepository::sharedLayerTemplateRepository().layerTemplateForShow(refOf(&document), layerType);
     if (!kind) return apiError(422, "Unknown layer type: " + layerType);
     const qint64 count = document.layers->layers().size();
     if (auto layer =

@@ -1,6 +1,8 @@
 // What scripts and panels rely on through an evening.
 #include "RemoteTest.h"
+#include "app/core/layers/templates/HYLayerTemplateRepository.h"
 #include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/rendering/tests/Compositions.h"
 #include "app/core/sources/SourceKind.h"
 
 #include <future>
@@ -8,7 +10,17 @@
 namespace vela::testing {
 namespace {
 
-using Scripts = RemoteTest;
+struct Scripts : RemoteTest {
+    // A kind of layers that nobody has installed here.
+    void bringLayerKind(const QString& identifier, const QList<PassedPort>& ports) {
+        const QString name = identifier + ".qtz";
+        ASSERT_TRUE(writePropertyListFile(folder.filePath(name),
+                                          compositionDictionary(ports, {{"hy_LayerIdentifier", identifier}})));
+        HYLayerTemplateRepository::sharedLayerTemplateRepository().addCompositionTemplates(
+            {QVariantMap{{"compositionIdentifier", identifier}, {"version", 1.0}, {"filename", name}}}, folder.path(),
+            show);
+    }
+};
 
 // Takes its time to be drawn, as a large picture does.
 struct SlowFrame : NMVideoFrame {
@@ -59,6 +71,11 @@ TEST_F(Scripts, GetNoSoundWhenTheyWantNone) {
     const QVariant set = ask("PATCH", V, values.arg(source))["data/attributes/input-values"];
     EXPECT_EQ(at(set, "hyIn_VideoSourceAImage"), source);
     EXPECT_NE(at(set, "hyIn_Sound_TypeAudio"), source);
+}
+
+TEST_F(Scripts, MakeLayersOfAKindThatTheShowHasBrought) {
+    bringLayerKind("score", {{"x"}});
+    EXPECT_EQ(ask("POST", D + "/layers", R"({"layerType": "score"})").status, 201);
 }
 
 TEST_F(Scripts, HearWhoComesByHimself) {

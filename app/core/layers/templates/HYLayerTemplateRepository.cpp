@@ -102,7 +102,7 @@ Ref<HYLayerTemplate> HYLayerTemplateRepository::layerTemplate(const QString& com
 
 Ref<HYLayerTemplate> HYLayerTemplateRepository::layerTemplateForShow(const Ref<Show>& show,
                                                                      const QString& compositionIdentifier,
-                                                                     double version) {
+                                                                     std::optional<double> version) {
     return std::dynamic_pointer_cast<HYLayerTemplate>(templateForShow(show, compositionIdentifier, version));
 }
 

@@ -26,7 +26,7 @@ public:
     Ref<HYLayerTemplate> layerTemplate(const QString& compositionIdentifier, std::optional<double> version = {}) const;
     // See `templateForShow`.
     Ref<HYLayerTemplate> layerTemplateForShow(const Ref<Show>& show, const QString& compositionIdentifier,
-                                              double version);
+                                              std::optional<double> version = {});
 
     // Handlers are called once, on the main thread.
     using ImportHandler = std::function<void(const Ref<HYLayerTemplate>& layerTemplate, const Error& error)>;
