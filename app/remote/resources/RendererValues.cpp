@@ -113,8 +113,8 @@ Result<QVariantMap> usableInputValues(const HYProtocolRenderer& renderer, const 
     for (const QString& key : withoutFilteredPicture(renderer.inputKeys(), renderer)) {
         if (!values.contains(key)) continue;
         const InputRole role = renderer.ports().role(key);
-        if (role != InputRole::Signal && (role == InputRole::Fed || !fits(values[key], renderer.portType(key))))
-            continue;
+        if (role == InputRole::Fed || role == InputRole::Named) continue;
+        if (role != InputRole::Signal && !fits(values[key], renderer.portType(key))) continue;
         const QString source = role == InputRole::Source ? values[key].toString() : QString();
         if (!source.isEmpty() && !find(source)) return apiError(422, "Source not found: " + source);
         usable.insert(key, values[key]);

@@ -78,6 +78,23 @@ TEST_F(Scripts, MakeLayersOfAKindThatTheShowHasBrought) {
     EXPECT_EQ(ask("POST", D + "/layers", R"({"layerType": "score"})").status, 201);
 }
 
+TEST_F(Scripts, GiveALayerTheValuesOfAnotherAndNotItsName) {
+    const QString name = "hyIn_RuntimeIdentifier";
+    bringLayerKind("steering", {{name, "string"}, {"x"}});
+    const auto newVariant = [&] {
+        const Reply layer = ask("POST", D + "/layers", R"({"layerType": "steering"})");
+        return get(layer.self() + "/variants")["data/0/links/self"].toString();
+    };
+    const QString from = newVariant(), to = newVariant();
+    const auto valuesOf = [](const QString& variant) { return get(variant)["data/attributes/input-values"].toMap(); };
+    ask("PATCH", from, R"({"input-values": {"x": 5}})");
+    const QVariant own = valuesOf(to)[name];
+    ASSERT_NE(own, valuesOf(from)[name]);
+    ask("PATCH", to, QString::fromStdString(jsonText(QVariantMap{{"input-values", valuesOf(from)}})));
+    EXPECT_EQ(valuesOf(to)["x"], 5);
+    EXPECT_EQ(valuesOf(to)[name], own);
+}
+
 TEST_F(Scripts, HearWhoComesByHimself) {
     const auto guest = make<Guest>(show);
     show->sourceRepository->insertSource(guest);
