@@ -201,6 +201,8 @@ QList<Ref<HYFileReference>> HYFileRepository::allReferences() const {
 }
 
 Ref<HYFileReference> HYFileRepository::addFileReferenceWithFileURL(const QUrl& url, HYFileReferenceMode mode) {
+    const auto known = fileReferenceForIdentifier(QFileInfo(url.toLocalFile()).completeBaseName());
+    if (known && known->ownCopy() == url) return known;
     auto reference = make<HYFileReference>(refOf(this), url, mode);
     add(reference);
     return reference;

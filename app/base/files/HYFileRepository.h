@@ -31,6 +31,7 @@ public:
     // show was just copying into the one before. Main thread.
     void documentWasSaved(const QUrl& url, const QList<PackageMedium>& media);
 
+    // For the path of a copy of the show's own, which scripts read, the reference that has it.
     Ref<HYFileReference> addFileReferenceWithFileURL(const QUrl& url, HYFileReferenceMode mode);
     // Copied into the document. None when the data can't be written or the name is no plain file name.
     Ref<HYFileReference> addFileReferenceWithData(const QByteArray& data, const QString& filename);

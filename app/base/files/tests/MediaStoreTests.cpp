@@ -147,6 +147,13 @@ TEST_F(MediaStore, ACopyOutlivesItsOriginalAndIsLinkedNotCopiedAgain) {
     EXPECT_EQ(save(file, url("B.hyshow")), QVariantList{stored});
 }
 
+TEST_F(MediaStore, WhoNamesAnOwnCopyMeansItsFile) {
+    const auto file = add(write("a.mov"));
+    ASSERT_NE(file->fileURL(), file->originalURL());
+    EXPECT_EQ(store->addFileReferenceWithFileURL(file->fileURL(), Absolute), file);
+    EXPECT_NE(store->addFileReferenceWithFileURL(file->originalURL(), Absolute), file);
+}
+
 TEST_F(MediaStore, FilesAreFoundBesideAShowThatMoved) {
     store->documentDidChangeFileURL(url("old/Show.hyshow"));
     const auto list = save(store->addFileReferenceWithFileURL(write("old/Media/a.mov"), Absolute), {});

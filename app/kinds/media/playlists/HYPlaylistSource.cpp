@@ -162,7 +162,7 @@ PlaylistItems HYPlaylistSource::itemsForTracks(const QUrl& url, const QVariantLi
         const bool isChosen = wereChosenHere && (named.isEmpty() || isMedia(named));
         const auto file = owner->fileRepository->addFileReferenceWithFileURL(
             named.isEmpty() ? url : named, isChosen ? referenceMode() : HYFileReferenceModeAbsolutePath);
-        file->wasChosenHere = isChosen;
+        if (!isChosen) file->wasChosenHere = false; // a list chooses nothing that the show has already
         items.append(HYPlaylistItem::withFileReference(file, track));
     }
     return items;
