@@ -44,7 +44,12 @@ EGLConfig pixelFormat(const GraphicsCard& card, PixelFormatWish wish) {
 std::unique_ptr<HYOpenGLContext> create(const GraphicsCard& card, PixelFormatWish wish, EGLContext share) {
     const EGLConfig format = pixelFormat(card, wish);
     if (!format || !eglBindAPI(EGL_OPENGL_API)) return nullptr;
-    const EGLContext context = eglCreateContext(card.display, format, share, nullptr);
+    // When a card is reset, as after another program has hung it, some drivers end every program whose contexts may not
+    // be lost, and others let its pictures stand still.
+    constexpr EGLint mayBeLost[] = {EGL_CONTEXT_OPENGL_RESET_NOTIFICATION_STRATEGY, EGL_LOSE_CONTEXT_ON_RESET,
+                                    EGL_NONE};
+    EGLContext context = eglCreateContext(card.display, format, share, mayBeLost);
+    if (!context) context = eglCreateContext(card.display, format, share, nullptr); // not all drivers know that
     return context ? std::make_unique<HYOpenGLContext>(card.display, format, context) : nullptr;
 }
 

@@ -6,7 +6,8 @@
 
 namespace vela {
 
-// A context of OpenGL on one card, where it stays: who follows the user's choice makes a new one. Any thread.
+// A context of OpenGL on one card, where it stays: who follows the user's choice makes a new one. After a reset of the
+// card everything drawn with it is an error. Any thread.
 class HYOpenGLContext {
 public:
     // Each is null when the card gives none.

@@ -2,6 +2,7 @@
 #include "app/window/opengl/HYOpenGLView.h"
 #include "app/window/opengl/HYRenderingEngineManager.h"
 #include "app/window/opengl/HYShader.h"
+#include "app/window/opengl/OpenGL.h"
 #include "app/window/previews/HYRenderingEngineView.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/testing/Testing.h"
@@ -219,6 +220,19 @@ TEST(Fullscreen, HasTheSamePixelsBothWaysAndOutlastsTheCard) {
         Patience));
     present(nullptr);
     EXPECT_TRUE(spinUntil(isBlack, Patience));
+}
+
+// Else a driver may end the program with the card.
+TEST(Context, IsLostWhenItsCardIsReset) {
+    force(true);
+    const auto& card = *HYRenderingEngineManager::sharedRenderingEngineManager().presentingCard();
+    for (const auto& context :
+         {HYOpenGLContext::createRendererContext(card), HYOpenGLContext::createScreenDrawingContext(card)})
+        EXPECT_TRUE(context && context->use([] {
+            GLint strategy = 0;
+            glGetIntegerv(GL_RESET_NOTIFICATION_STRATEGY, &strategy);
+            return strategy == GL_LOSE_CONTEXT_ON_RESET;
+        }));
 }
 
 TEST(Shader, ThatIsFaultyGivesNoProgram) {
