@@ -232,7 +232,8 @@ bool HYProtocolRenderer::renderAtTime(Canvas& canvas, double time, double frameD
     for (const QString& key : ports_.accountInputKeys) AccountInputs::updateAccountData(*this, key);
     if (!renderedOnce()) prepareNewInstance();
     refreshVideoInputsWithTime(time, frameDuration);
-    if (!HYRenderer::renderAtTime(canvas, time, arguments)) return false; // signals wait for the next render
+    if (!HYRenderer::renderAtTime(canvas, time - beginning, arguments))
+        return false; // signals wait for the next render
     for (const QString& key : ports_.signalInputKeys) feedValue(false, key);
     if (arguments.event && arguments.event->type != RendererEvent::MouseMoved) followHand();
     if (cause_ == Cause::None && patchProxy()->hasRenderedEdit()) cause_ = Cause::Edit;

@@ -42,6 +42,9 @@ public:
     // the answer is no.
     bool isDue(double time, double frameDuration);
 
+    // When the composition's own time begins, on the clock of a render. Its sources go by that clock, as others may
+    // show them, too. For the thread that draws.
+    double beginning = 0;
     // The input CompositionInputImageKey gets its source's picture as it is before the filters.
     std::atomic<bool> renderUnfilteredVideo = false;
 

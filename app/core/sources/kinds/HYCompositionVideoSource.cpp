@@ -379,6 +379,7 @@ void HYCompositionVideoSource::activateForRenderingTarget(HYRenderingTarget targ
     // Nothing that comes on top of the program may restart what is on air.
     if (renderingTarget() < target && renderingTarget() != HYRenderingTargetProgram) restart();
     HYFileReferenceSource::activateForRenderingTarget(target);
+    startRolling(masterRenderTime()); // its first picture is asked for before anybody shows it
 }
 
 void HYCompositionVideoSource::restart() {
@@ -409,7 +410,7 @@ bool HYCompositionVideoSource::bringFirstPicture() {
 // Of static content.
 bool HYCompositionVideoSource::hasNewContent(double time, double frameDuration) const {
     const auto renderer = composition();
-    return isStaticContent() && renderer && renderer->isDue(time - rollTimeOffset(), frameDuration);
+    return isStaticContent() && renderer && renderer->isDue(time, frameDuration);
 }
 
 void HYCompositionVideoSource::cycleWithLayerTime(double time, double frameDuration) {
@@ -468,7 +469,10 @@ void HYCompositionVideoSource::renderAtTime(double time) {
     if (renderer->inputKeys().contains(HYProtocolInputReset))
         renderer->feedValue(shouldTriggerResetInput_.exchange(false), HYProtocolInputReset);
     renderer->setValueForSignalInputKeysForType(true, *renderer);
-    if (!renderer->renderAtTime(target_->beginPicture(), time - rollTimeOffset())) return;
+    renderer->beginning = rollTimeOffset();
+    const auto owner = show();
+    const double frameDuration = owner ? owner->frameRate().seconds() : 0;
+    if (!renderer->renderAtTime(target_->beginPicture(), time, frameDuration)) return;
     const PixelBufferRef picture = target_->finishPicture();
     if (!picture) return;
     readOutputs(*renderer);

@@ -453,6 +453,37 @@ TEST_F(Kinds, TheInputsOfACompositionRunWithItAndAreRestored) {
     EXPECT_FALSE(HYNoneVideoSource::sharedNoneSource()->active());
 }
 
+// A film in a composition may have been on air before, and heard the show's time there.
+TEST_F(Kinds, ACompositionHasATimeOfItsOwnButItsSourcesHearThatOfTheShow) {
+    struct Listener : RenderedSource {
+        QString identifier() const override { return "listener"; }
+        void activateForRenderingTarget(HYRenderingTarget) override {}
+        void deactivateForRenderingTarget(HYRenderingTarget) override {}
+        void cycleWithLayerTime(double time, double) override { heard = time; }
+        std::atomic<double> heard = 0;
+    };
+    QVariantMap composition = compositionDictionary({{videoInput, "image"}});
+    QVariantMap root = composition["rootPatch"].toMap(), state = root["state"].toMap();
+    QVariantList nodes = state["nodes"].toList();
+    nodes.append(
+        QVariantMap{{"class", "Expression"}, {"key", "clock"}, {"state", QVariantMap{{"expression", "time"}}}});
+    state["nodes"] = nodes;
+    state["publishedOutputPorts"] =
+        QVariantList{QVariantMap{{"node", "clock"}, {"port", "result"}, {"key", "seconds"}}};
+    root["state"] = state;
+    composition["rootPatch"] = root;
+    const auto source = add<HYCompositionVideoSource>(write("a.qtz", *writePropertyList(composition)));
+    const auto listener = std::make_shared<Listener>();
+    source->composition()->setSource(listener, videoInput);
+    watch(*source);
+
+    show->masterRenderTime = time = 600;
+    source->activateForRenderingTarget(Program);
+    ASSERT_TRUE(spinUntil([&] { return source->bringFirstPicture(); }));
+    EXPECT_EQ(source->composition()->valueForOutputKey("seconds").toDouble(), 0);
+    EXPECT_TRUE(spinUntil([&] { return cycle(*source), listener->heard > 600; }));
+}
+
 TEST_F(Kinds, ACompositionMovesOnWhicheverClockAsksForIt) {
     const auto source = add<HYCompositionVideoSource>(writeComposition("a.qtz", {{"x"}}));
     watch(*source);

@@ -82,8 +82,9 @@ MoviePlayback::Step MoviePlayback::advance(double layerTime, double frameDuratio
         heardAt_ = hostSeconds();
         timer_.resume();
     }
-    const bool goesOn = lastLayerTime_ && layerTime - *lastLayerTime_ <= longestGap;
-    if (std::exchange(hasBegun_, true)) elapsed_ += goesOn ? layerTime - *lastLayerTime_ : frameDuration;
+    // After a pause, or when somebody with another clock asks from now on, one frame has passed.
+    const double passed = lastLayerTime_ ? layerTime - *lastLayerTime_ : -1;
+    if (std::exchange(hasBegun_, true)) elapsed_ += passed >= 0 && passed <= longestGap ? passed : frameDuration;
     lastLayerTime_ = layerTime;
     frameDuration_ = frameDuration;
     advancedAt_ = hostSeconds();

@@ -115,6 +115,17 @@ TEST_F(Movie, ThePictureFollowsTheLayerTimeThroughLateFramesPauseAndSeek) {
     EXPECT_FALSE(source->availableMediaControls() & Command::Play);
 }
 
+TEST_F(Movie, ItGoesOnWhenSomebodyWithAnotherClockAsksForIt) {
+    open(film(), HYMoviePlaybackModePlayOnce);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows(0) && shows(5, 5)); // in a layer
+    for (const double start : {3.0, 90000.0, 50.0}) {
+        time = start;
+        const int before = shown();
+        EXPECT_TRUE(shows(before + 1) && shows(before + 4, 3)) << start;
+    }
+}
+
 // What a hand on the playhead sends. It presses, moves, lets go, and waits for the picture.
 TEST_F(Movie, ItGoesOnAsItWasHoweverItsPlayheadIsMoved) {
     int place = 0;
