@@ -387,8 +387,8 @@ void HYCompositionVideoSource::restart() {
     remainingTime_ = -1;
     lastOutputTime_ = MediaTime::fromSeconds(masterRenderTime());
     if (isStaticContent()) return;
-    resetScheduledFrameBuffer();
-    setVideoFrameAndApplyFilter(nullptr);
+    setVideoFrameAndApplyFilter(nullptr); // which goes no further while the source is off
+    scheduleVideoFrame(nullptr);
 }
 
 double HYCompositionVideoSource::masterRenderTime() const {

@@ -413,6 +413,17 @@ TEST_F(Kinds, ACompositionRestartsWhenItGoesOnAirAndTellsItsOutputs) {
     source->cleanup();
 }
 
+TEST_F(Kinds, ACompositionDoesNotBeginWithThePictureThatItEndedWith) {
+    const auto source = add<HYCompositionVideoSource>(writeComposition("a.qtz", {{"x"}}));
+    watch(*source);
+    source->activateForRenderingTarget(Program);
+    ASSERT_TRUE(spinUntil([&] { return source->bringFirstPicture(); }));
+    source->deactivateForRenderingTarget(Program);
+    source->activateForRenderingTarget(Program);
+    EXPECT_FALSE(source->videoFrame());
+    EXPECT_TRUE(spinUntil([&] { return source->bringFirstPicture(); }));
+}
+
 TEST_F(Kinds, NobodyWaitsForASlowComposition) {
     const auto source = add<HYCompositionVideoSource>(writeComposition("a.qtz", {{"x"}}));
     std::counting_semaphore<> mayGoOn(0);
