@@ -452,8 +452,10 @@ bool HYVideoLayer::performTriggerEvent(const HYTriggerEvent& event) {
         if (setting->performTriggerEvent(event)) return true;
     if (event.representedEvent()) return handleKeyEquivalent(event);
     const std::optional<bool> goesOn = showTriggerSwitches(triggerEvent(), event);
-    if (!goesOn || (*goesOn && editSetting() == requestedSetting())) return false;
-    changeLiveSetting(*goesOn ? editSetting() : nullptr);
+    if (!goesOn) return false;
+    const Setting wanted = *goesOn ? editSetting() : nullptr;
+    if (wanted == requestedSetting()) return false; // a show ends in two moments: the second would cut off what leaves
+    changeLiveSetting(wanted);
     return true;
 }
 

@@ -523,6 +523,15 @@ TEST_F(LiveState, ObeysMomentsOfTheShow) {
         layer->performTriggerEvent(HYTriggerEvent::triggerEventForStopAtShowDidEnd());
         EXPECT_EQ(layer->liveState(), LiveShutdown) << "a variant that is off air ends it for nobody";
     }
+
+    for (const bool isOfVariant : {false, true}) {
+        const Layer layer = addLayer();
+        (isOfVariant ? layer->editSetting()->triggerEvent : layer->triggerEvent) = HYTriggerEventTypeStopAtShowWillEnd;
+        layer->toggleActiveState();
+        layer->performTriggerEvent(HYTriggerEvent::triggerEventForStopAtShowWillEnd());
+        layer->performTriggerEvent(HYTriggerEvent::triggerEventForStopAtShowDidEnd());
+        EXPECT_EQ(layer->liveState(), LiveShutdown) << "its way out is seen";
+    }
 }
 
 } // namespace vela::testing
