@@ -274,6 +274,27 @@ TEST_F(ShippedCompositions, WhatGoesWithoutATransitionIsGoneAtOnce) {
     }
 }
 
+TEST_F(ShippedCompositions, WhatTurnsRoundMidwayDoesNotLeap) {
+    for (const char* file : {"SingleVideo", "PipWindow"})
+        for (int types = 0; types < 9; ++types) {
+            const auto renderer = layerNamed(file);
+            renderer->setValue(filled({64, 36}, Qt::red), "hyIn_VideoSourceAImage");
+            renderer->setValue(1 + types / 3, "hyIn_InTransitionType");
+            renderer->setValue(1 + types % 3, "hyIn_OutTransitionType");
+            renderer->setValue(0, "hyIn_InTransitionDirection");
+            renderer->setValue(1, "hyIn_OutTransitionDirection");
+            renderer->setValue(1, "hyIn_OutTransitionDuration");
+            double time = 0;
+            draws(*renderer, time);
+            QImage before; // with none there is no difference
+            for (const bool isOnAir : {true, false, true}) {
+                renderer->setValue(isOnAir, HYProtocolInputOnAir);
+                EXPECT_LE(difference(before, pictureOf(*renderer, time += 0.04)), 2) << file << ' ' << types;
+                for (int frame = 0; frame < 6; ++frame) before = pictureOf(*renderer, time += 0.04);
+            }
+        }
+}
+
 // In no style, and on no side. In full size: a line of one pixel is lost in a smaller picture.
 TEST_F(ShippedCompositions, LowerThirdsOffAirLeaveNothingInThePicture) {
     for (int style = 0; style < 8; ++style) {
