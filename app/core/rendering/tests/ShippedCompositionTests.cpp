@@ -330,6 +330,30 @@ TEST_F(ShippedCompositions, ALowerThirdThatHasGoneComesBackForTheNextName) {
     EXPECT_FALSE(drawsAfter(3));
 }
 
+TEST_F(ShippedCompositions, ANameThatLeavesDoesNotComeBackBeforeTheNextOne) {
+    const auto renderer = layerNamed("LowerThirds");
+    double time = 0;
+    const auto widthAfter = [&](int frames) {
+        QImage picture;
+        for (int frame = 0; frame < frames; ++frame) picture = pictureOf(*renderer, time += 0.04);
+        int width = 0;
+        for (int x = 0; x < picture.width(); ++x) width += hasContent(picture, x, x + 1);
+        return width;
+    };
+    renderer->setValue(true, HYProtocolInputOnAir);
+    const int whole = widthAfter(50);
+    renderer->setValue(false, HYProtocolInputOnAir);
+    const int left = widthAfter(11);
+    ASSERT_TRUE(left > 0 && left < 0.7 * whole) << left << " of " << whole;
+    renderer->setValue("Grace Hopper", "hyGroup_Text__Title");
+    renderer->setValue(true, HYProtocolInputOnAir);
+    renderer->setValue(true, HYProtocolInputSwitch);
+    EXPECT_LE(widthAfter(1), left + 1);
+    renderer->setValue(false, HYProtocolInputSwitch);
+    for (int frame = 0; frame < 8; ++frame) EXPECT_LE(widthAfter(1), left + 1) << frame;
+    EXPECT_GT(widthAfter(20), left);
+}
+
 // A layer is drawn once when it is added, and then not before it goes on air.
 TEST_F(ShippedCompositions, AnEntranceBeginsWhenTheLayerGoesOnAir) {
     for (const char* name : {"Logo", "LowerThirds", "PipWindow", "SingleVideo", "VideoSwitcher"}) {
