@@ -4,7 +4,6 @@
 
 #include <QScopeGuard>
 #include <QSize>
-#include <map>
 
 namespace vela {
 
@@ -41,38 +40,28 @@ EGLConfig pixelFormat(const GraphicsCard& card, PixelFormatWish wish) {
     return formats.value(0);
 }
 
-std::unique_ptr<HYOpenGLContext> create(const GraphicsCard& card, PixelFormatWish wish, EGLContext share) {
+std::unique_ptr<HYOpenGLContext> create(const GraphicsCard& card, PixelFormatWish wish) {
     const EGLConfig format = pixelFormat(card, wish);
     if (!format || !eglBindAPI(EGL_OPENGL_API)) return nullptr;
     // When a card is reset, as after another program has hung it, some drivers end every program whose contexts may not
     // be lost, and others let its pictures stand still.
     constexpr EGLint mayBeLost[] = {EGL_CONTEXT_OPENGL_RESET_NOTIFICATION_STRATEGY, EGL_LOSE_CONTEXT_ON_RESET,
                                     EGL_NONE};
-    EGLContext context = eglCreateContext(card.display, format, share, mayBeLost);
-    if (!context) context = eglCreateContext(card.display, format, share, nullptr); // not all drivers know that
+    EGLContext context = eglCreateContext(card.display, format, nullptr, mayBeLost);
+    if (!context) context = eglCreateContext(card.display, format, nullptr, nullptr); // not all drivers know that
     return context ? std::make_unique<HYOpenGLContext>(card.display, format, context) : nullptr;
 }
 
 } // namespace
 
 std::unique_ptr<HYOpenGLContext> HYOpenGLContext::createRendererContext(const GraphicsCard& card) {
-    auto context = create(card, {.isForWindows = false, .isAccelerated = true}, nullptr);
-    return context ? std::move(context) : create(card, {.isForWindows = false, .isAccelerated = false}, nullptr);
-}
-
-HYOpenGLContext* HYOpenGLContext::shareContext(const GraphicsCard& card) {
-    static std::mutex mutex;
-    static auto& contexts = *new std::map<void*, std::unique_ptr<HYOpenGLContext>>;
-    const std::lock_guard lock(mutex);
-    auto& context = contexts[card.display];
-    if (!context) context = createRendererContext(card);
-    return context.get();
+    auto context = create(card, {.isForWindows = false, .isAccelerated = true});
+    return context ? std::move(context) : create(card, {.isForWindows = false, .isAccelerated = false});
 }
 
 std::unique_ptr<HYOpenGLContext> HYOpenGLContext::createScreenDrawingContext(const GraphicsCard& card) {
-    const HYOpenGLContext* share = shareContext(card);
-    auto context = create(card, {.isForWindows = true, .isAccelerated = true}, share ? share->context_ : nullptr);
-    return context ? std::move(context) : create(card, {.isForWindows = true, .isAccelerated = false}, nullptr);
+    auto context = create(card, {.isForWindows = true, .isAccelerated = true});
+    return context ? std::move(context) : create(card, {.isForWindows = true, .isAccelerated = false});
 }
 
 bool HYOpenGLContext::drawsIntoWindows(const GraphicsCard& card) {

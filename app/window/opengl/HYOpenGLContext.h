@@ -7,13 +7,11 @@
 namespace vela {
 
 // A context of OpenGL on one card, where it stays: who follows the user's choice makes a new one. After a reset of the
-// card everything drawn with it is an error. Any thread.
+// card everything drawn with it is an error. It shares nothing with others, which would be lost with it. Any thread.
 class HYOpenGLContext {
 public:
     // Each is null when the card gives none.
     static std::unique_ptr<HYOpenGLContext> createRendererContext(const GraphicsCard& card);
-    // The card's one context that screen drawing contexts share their objects with, if they can. Never destroyed.
-    static HYOpenGLContext* shareContext(const GraphicsCard& card);
     static std::unique_ptr<HYOpenGLContext> createScreenDrawingContext(const GraphicsCard& card);
     // A card without an output of its own may only draw into memory.
     static bool drawsIntoWindows(const GraphicsCard& card);

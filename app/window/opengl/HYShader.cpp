@@ -62,11 +62,6 @@ unsigned HYShader::pictureShader() {
     return loaded(pictureShader_, "Picture");
 }
 
-void HYShader::deletePrograms() {
-    for (unsigned* program : {&checkerboardShader_, &stripesShader_, &pictureShader_})
-        glDeleteProgram(std::exchange(*program, 0));
-}
-
 unsigned HYShader::loadShader(const QString& name) {
     const QString vertexPath = Bundle::main().resource(name, "vertex", "Shaders"),
                   fragmentPath = Bundle::main().resource(name, "fragment", "Shaders");

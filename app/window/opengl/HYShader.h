@@ -14,7 +14,6 @@ public:
     unsigned stripesShader();
     // and this one a place in the bound texture.
     unsigned pictureShader();
-    void deletePrograms();
 
     // From the files `name`.vertex and `name`.fragment in the application's folder "Shaders".
     static unsigned loadShader(const QString& name);

@@ -66,14 +66,7 @@ void ScenePainter::close(Block done) {
     report_ = nullptr;
     hasEnded_ = true;
     runOpenGL(queue_, [this, self = shared_from_this(), done] {
-        // Textures belong to all contexts of the card, and would outlive this one.
-        if (context_ && pictureTexture_)
-            context_->use([this] {
-                shader_.deletePrograms();
-                for (const GLuint texture : {pictureTexture_, colorTexture_}) glDeleteTextures(1, &texture);
-                return true;
-            });
-        context_.reset();
+        context_.reset(); // with all that was made in it
         Queue::main().async(done);
     });
 }

@@ -226,6 +226,8 @@ TEST(Fullscreen, HasTheSamePixelsBothWaysAndOutlastsTheCard) {
 TEST(Context, IsLostWhenItsCardIsReset) {
     force(true);
     const auto& card = *HYRenderingEngineManager::sharedRenderingEngineManager().presentingCard();
+    if (!QByteArray(eglQueryString(card.display, EGL_EXTENSIONS)).contains("EGL_EXT_create_context_robustness"))
+        GTEST_SKIP() << "not with this driver";
     for (const auto& context :
          {HYOpenGLContext::createRendererContext(card), HYOpenGLContext::createScreenDrawingContext(card)})
         EXPECT_TRUE(context && context->use([] {
