@@ -379,7 +379,6 @@ void HYCompositionVideoSource::activateForRenderingTarget(HYRenderingTarget targ
     // Nothing that comes on top of the program may restart what is on air.
     if (renderingTarget() < target && renderingTarget() != HYRenderingTargetProgram) restart();
     HYFileReferenceSource::activateForRenderingTarget(target);
-    startRolling(masterRenderTime()); // its first picture is asked for before anybody shows it
 }
 
 void HYCompositionVideoSource::restart() {
@@ -469,7 +468,7 @@ void HYCompositionVideoSource::renderAtTime(double time) {
     if (renderer->inputKeys().contains(HYProtocolInputReset))
         renderer->feedValue(shouldTriggerResetInput_.exchange(false), HYProtocolInputReset);
     renderer->setValueForSignalInputKeysForType(true, *renderer);
-    renderer->beginning = rollTimeOffset();
+    renderer->beginning = isRolling() ? rollTimeOffset() : time; // whoever shows it first begins it, by his own clock
     const auto owner = show();
     const double frameDuration = owner ? owner->frameRate().seconds() : 0;
     if (!renderer->renderAtTime(target_->beginPicture(), time, frameDuration)) return;

@@ -483,16 +483,23 @@ TEST_F(Kinds, ACompositionHasATimeOfItsOwnButItsSourcesHearThatOfTheShow) {
         QVariantList{QVariantMap{{"node", "clock"}, {"port", "result"}, {"key", "seconds"}}};
     root["state"] = state;
     composition["rootPatch"] = root;
-    const auto source = add<HYCompositionVideoSource>(write("a.qtz", *writePropertyList(composition)));
-    const auto listener = std::make_shared<Listener>();
-    source->composition()->setSource(listener, videoInput);
-    watch(*source);
 
-    show->masterRenderTime = time = 600;
-    source->activateForRenderingTarget(Program);
-    ASSERT_TRUE(spinUntil([&] { return source->bringFirstPicture(); }));
-    EXPECT_EQ(source->composition()->valueForOutputKey("seconds").toDouble(), 0);
-    EXPECT_TRUE(spinUntil([&] { return cycle(*source), listener->heard > 600; }));
+    for (const double start : {600.0, 12.0}) { // in a layer, and in a filter, which goes by the stamps of a film
+        const QUrl file = write(QStringLiteral("%1.qtz").arg(start), *writePropertyList(composition));
+        const auto source = add<HYCompositionVideoSource>(file);
+        const auto listener = std::make_shared<Listener>();
+        source->composition()->setSource(listener, videoInput);
+        watch(*source);
+
+        const auto seconds = [&] { return source->composition()->valueForOutputKey("seconds").toDouble(); };
+        show->masterRenderTime = 600;
+        source->activateForRenderingTarget(Program);
+        ASSERT_TRUE(spinUntil([&] { return source->bringFirstPicture(); }));
+        EXPECT_EQ(seconds(), 0);
+        time = start;
+        EXPECT_TRUE(spinUntil([&] { return cycle(*source), listener->heard > start && seconds() > 0; })) << start;
+        EXPECT_LT(seconds(), time - start);
+    }
 }
 
 TEST_F(Kinds, ACompositionMovesOnWhicheverClockAsksForIt) {
