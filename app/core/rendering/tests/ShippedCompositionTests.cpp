@@ -79,6 +79,24 @@ Ref<HYProtocolRenderer> layerNamed(const QString& file) {
         HYCompositionTemplate::withCompositionURL<HYProtocolCompositionTemplate>(QUrl::fromLocalFile(path)));
 }
 
+void setIfThere(HYProtocolRenderer& renderer, const QString& key, const QVariant& value) {
+    if (renderer.inputKeys().contains(key)) renderer.setValue(value, key);
+}
+
+// Gives a layer something to show, whatever it is for.
+void provideFor(HYProtocolRenderer& renderer) {
+    const QVariantMap comment{{"UserName", "Ada"}, {"Comment", "Hello"}};
+    const QVariantMap statistics{{"liveBroadcastStatistics", QVariantMap{{"concurrentViewers", 7}}}},
+        audience{{"hy_socialService_youtube", statistics}};
+    for (const QString& key : renderer.ports().sourceInputKeys) {
+        setIfThere(renderer, key, filled({64, 36}, Qt::red));
+        setIfThere(renderer, sourceInformationKey(key, HYProtocolSuffixRemainingTime), 7.0);
+        setIfThere(renderer, sourceInformationKey(key, HYProtocolSuffixData), audience);
+    }
+    setIfThere(renderer, HYProtocolInputLiveComment, comment);
+    setIfThere(renderer, HYProtocolInputLatestComments, vela::testing::latestComments({comment}));
+}
+
 void checkInput(const QString& key, const QVariantMap& attributes) {
     SCOPED_TRACE(qPrintable(key));
     const QString label = labelStringForInputKey(key, attributes);
@@ -123,36 +141,23 @@ TEST_F(ShippedCompositions, LayersTellEditorsAndListsWhatTheyAre) {
 }
 
 TEST_F(ShippedCompositions, LayersGoOnAirAndOff) {
-    const QImage picture = filled({64, 36}, Qt::red);
-    const QVariantMap comment{{"UserName", "Ada"}, {"Comment", "Hello"}};
-    const QVariantMap statistics{{"liveBroadcastStatistics", QVariantMap{{"concurrentViewers", 7}}}},
-        audience{{"hy_socialService_youtube", statistics}};
     for (const auto& layer : templates<HYProtocolCompositionTemplate>("Compositions")) {
         SCOPED_TRACE(qPrintable(layer->name()));
         const auto renderer = make<HYProtocolRenderer>(layer);
-        const auto set = [&](const QString& key, const QVariant& value) {
-            if (renderer->inputKeys().contains(key)) renderer->setValue(value, key);
-        };
-        for (const QString& key : renderer->ports().sourceInputKeys) {
-            set(key, picture);
-            set(sourceInformationKey(key, HYProtocolSuffixRemainingTime), 7.0);
-            set(sourceInformationKey(key, HYProtocolSuffixData), audience);
-        }
-        set(HYProtocolInputLiveComment, comment);
-        set(HYProtocolInputLatestComments, vela::testing::latestComments({comment}));
-        set("hyGroup_Meter__Show", true);
-        set("hyGroup_Time__Stay_TypeDuration", 9.0);
+        provideFor(*renderer);
+        setIfThere(*renderer, "hyGroup_Meter__Show", true);
+        setIfThere(*renderer, "hyGroup_Time__Stay_TypeDuration", 9.0);
         double time = 10;
         EXPECT_FALSE(draws(*renderer, time, full)) << "before it is on air";
 
-        set(HYProtocolInputOnAir, true);
+        renderer->setValue(true, HYProtocolInputOnAir);
         for (const double end = time + 2; time < end; time += 0.04) draws(*renderer, time);
         const bool isSeen = draws(*renderer, time);
         EXPECT_EQ(isSeen, layer->name() != "Automation");
         const QVariant rest = renderer->valueForOutputKey(HYProtocolOutputTimeRemaining);
         EXPECT_TRUE(!rest.isValid() || std::abs(rest.toDouble() - 7) < 0.1) << rest.toDouble();
 
-        set(HYProtocolInputOnAir, false);
+        renderer->setValue(false, HYProtocolInputOnAir);
         const auto isDone = [&] { return renderer->valueForOutputKey(HYProtocolOutputDone).toBool(); };
         draws(*renderer, time += 0.04);
         EXPECT_EQ(isDone(), !isSeen) << "what is seen has a way out";
@@ -330,28 +335,35 @@ TEST_F(ShippedCompositions, ALowerThirdThatHasGoneComesBackForTheNextName) {
     EXPECT_FALSE(drawsAfter(3));
 }
 
-TEST_F(ShippedCompositions, ANameThatLeavesDoesNotComeBackBeforeTheNextOne) {
-    const auto renderer = layerNamed("LowerThirds");
-    double time = 0;
-    const auto widthAfter = [&](int frames) {
-        QImage picture;
-        for (int frame = 0; frame < frames; ++frame) picture = pictureOf(*renderer, time += 0.04);
-        int width = 0;
-        for (int x = 0; x < picture.width(); ++x) width += hasContent(picture, x, x + 1);
-        return width;
-    };
-    renderer->setValue(true, HYProtocolInputOnAir);
-    const int whole = widthAfter(50);
-    renderer->setValue(false, HYProtocolInputOnAir);
-    const int left = widthAfter(11);
-    ASSERT_TRUE(left > 0 && left < 0.7 * whole) << left << " of " << whole;
-    renderer->setValue("Grace Hopper", "hyGroup_Text__Title");
-    renderer->setValue(true, HYProtocolInputOnAir);
-    renderer->setValue(true, HYProtocolInputSwitch);
-    EXPECT_LE(widthAfter(1), left + 1);
-    renderer->setValue(false, HYProtocolInputSwitch);
-    for (int frame = 0; frame < 8; ++frame) EXPECT_LE(widthAfter(1), left + 1) << frame;
-    EXPECT_GT(widthAfter(20), left);
+TEST_F(ShippedCompositions, WhatLeavesDoesNotComeBackBeforeTheNextVariant) {
+    for (const char* file : {"LowerThirds", "Logo", "Comment", "Comments", "Statistics"}) {
+        SCOPED_TRACE(file);
+        const auto renderer = layerNamed(file);
+        provideFor(*renderer);
+        setIfThere(*renderer, "hyGroup_Style__Style", 1); // a lower third that fades, as the others do
+        setIfThere(*renderer, "hyGroup_Style__Background", QColor(Qt::black));
+        double time = 0;
+        const auto opacityAfter = [&](int frames) {
+            QImage picture;
+            for (int frame = 0; frame < frames; ++frame) picture = pictureOf(*renderer, time += 0.04);
+            int most = 0;
+            for (int y = 0; y < picture.height(); ++y)
+                for (int x = 0; x < picture.width(); ++x) most = std::max(most, qAlpha(picture.pixel(x, y)));
+            return most;
+        };
+        renderer->setValue(true, HYProtocolInputOnAir);
+        const int whole = opacityAfter(50);
+        renderer->setValue(false, HYProtocolInputOnAir);
+        const int left = opacityAfter(8);
+        EXPECT_TRUE(left > 0 && left < 0.95 * whole) << left << " of " << whole;
+        renderer->setValue(true, HYProtocolInputOnAir);
+        renderer->setValue(true, HYProtocolInputSwitch);
+        for (int frame = 0; frame < 9; ++frame) {
+            EXPECT_LE(opacityAfter(1), left + 1) << frame;
+            renderer->setValue(false, HYProtocolInputSwitch);
+        }
+        EXPECT_GT(opacityAfter(20), left);
+    }
 }
 
 // A layer is drawn once when it is added, and then not before it goes on air.
