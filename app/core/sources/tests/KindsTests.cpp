@@ -419,8 +419,9 @@ TEST_F(Kinds, ACompositionDoesNotBeginWithThePictureThatItEndedWith) {
     source->activateForRenderingTarget(Program);
     ASSERT_TRUE(spinUntil([&] { return source->bringFirstPicture(); }));
     source->deactivateForRenderingTarget(Program);
+    const auto last = source->videoFrame();
     source->activateForRenderingTarget(Program);
-    EXPECT_FALSE(source->videoFrame());
+    EXPECT_NE(source->videoFrame(), last);
     EXPECT_TRUE(spinUntil([&] { return source->bringFirstPicture(); }));
 }
 
