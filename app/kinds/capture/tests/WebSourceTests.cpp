@@ -104,14 +104,18 @@ TEST_F(WebSource, FetchesAFileOnceAMinute) {
     EXPECT_FALSE(testing::spinUntil([&] { return files.requests().size() > asked; }, 3000));
 }
 
-TEST_F(WebSource, AnOverlayThatIsNotThereCoversNothing) {
-    source->isWebsiteBackgroundTransparent = true;
+TEST_F(WebSource, APageThatIsNotThereCoversNothing) {
     source->websiteURL = "http://127.0.0.1:2/";
     ASSERT_TRUE(eventually([&] { return !source->pageHost()->failure().isEmpty(); }));
     source->activateForRenderingTarget(HYRenderingTargetProgram);
     EXPECT_TRUE(shows({399, 199}, 0)) << "it would get a placeholder";
     source->websiteURL = server.url("/");
     EXPECT_TRUE(shows({99, 99}, red));
+
+    const auto empty = make<HYWebBrowserSource>(show); // has no page, like one whose address is not allowed
+    empty->activateForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_TRUE(eventually([&] { return empty->videoFrame() != nullptr; }));
+    empty->cleanup();
 }
 
 TEST_F(WebSource, IsStoredAndSteeredRemotely) {

@@ -307,7 +307,7 @@ void WebPageHost::postMouseEvent(const PageClick& click) {
 
 void WebPageHost::updateTimers() {
     const auto source = source_.lock();
-    const bool isActive = source && source->active() && page_;
+    const bool isActive = source && source->active();
     if (!isActive) {
         snapshotTimer_.cancel();
         picture_ = nullptr;
@@ -328,18 +328,18 @@ void WebPageHost::takeSnapshot() {
     const CropEdges edges = source->isWebsiteCroppingEnabled() ? source->cropEdges() : CropEdges();
     const bool hasPointer = source->isWebsiteMouseRenderingEnabled();
     if (hasPointer && !pointerMoves_.hasExpired()) pointerShape_.update();
-    const Motif motif{page_->pictureNumber(), edges.visibleArea(source->originalWebViewSize()),
+    const Motif motif{page_ ? page_->pictureNumber() : 0, edges.visibleArea(source->originalWebViewSize()),
                       hasPointer ? pointer_ : std::nullopt, pointerShape_.serial()};
     if (motif.area.width() <= 1 || motif.area.height() <= 1) return;
     // The end of a renderer is told later than it leaves the page empty.
     const bool isFit = picture_ ? settling_.hasExpired() : !settling_.isForever();
-    const bool isThere = isFit && page_->rendererProcess() > 0;
+    const bool isThere = page_ && isFit && page_->rendererProcess() > 0;
     if (isThere && (!picture_ || motif != motif_)) {
         picture_ = photograph(motif);
         motif_ = motif;
     }
-    // An overlay that has not come yet covers nothing. Without a picture it would get a placeholder.
-    if (!picture_ && source->isWebsiteBackgroundTransparent()) {
+    // What has not come covers nothing. Without a picture it would get a placeholder.
+    if (!picture_) {
         picture_ = emptyPicture(motif.area.size());
         motif_ = Motif();
     }

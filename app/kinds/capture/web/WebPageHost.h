@@ -18,9 +18,9 @@ class HYWebBrowserSource;
 struct PageClick;
 
 // Holds the page of a web source, off screen unless the browser window has its view, and makes frames of it while the
-// source is active. The last picture stays while the page loads anew, for three seconds at most, and while it has
-// failed. Then it is tried again every two seconds, a file in its place once a minute. Main thread, but for
-// `reloadURL`.
+// source is active: empty ones until there is a page. The last picture stays while the page loads anew, for three
+// seconds at most, and while it has failed. Then it is tried again every two seconds, a file in its place once a
+// minute. Main thread, but for `reloadURL`.
 class WebPageHost : public Object {
 public:
     explicit WebPageHost(const Ref<HYWebBrowserSource>& source);
