@@ -5,8 +5,8 @@
 #include "app/launch/HYAppDelegate.h"
 #include "libs/networking/NMOnlineDefaults.h"
 #include "platform/ui/Menu.h"
+#include "platform/ui/windows/OperatorsWindow.h"
 
-#include <QApplication>
 #include <QWidget>
 
 namespace vela {
@@ -33,8 +33,11 @@ void listShows() {
 const bool entries = [] {
     addMenuEntry(
         {"Window", 10, "Minimize", "performMiniaturize:", "Ctrl+M"},
-        [](const ActionSender&) { QApplication::activeWindow()->showMinimized(); },
-        [](MenuItem&) { return QApplication::activeWindow() != nullptr; });
+        [](const ActionSender&) { windowInUse()->showMinimized(); },
+        [](MenuItem&) { // taskbars bring back neither panels nor questions
+            const QWidget* window = windowInUse();
+            return window && window->windowType() == Qt::Window;
+        });
 
     // Answered by those who have these windows, with addApplicationAction.
     for (const MenuEntry& entry : std::initializer_list<MenuEntry>{

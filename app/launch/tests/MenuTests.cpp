@@ -18,7 +18,9 @@
 #include "platform/ui/Alert.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/FilePanels.h"
+#include "platform/ui/pictures/PictureWindow.h"
 #include "platform/ui/tests/Answers.h"
+#include "platform/ui/windows/OperatorsWindow.h"
 
 #include <QApplication>
 #include <QCloseEvent>
@@ -125,6 +127,28 @@ TEST_F(Menus, TextFieldsAnswerTheEditMenu) {
     EXPECT_EQ(field.text(), "");
     field.clearFocus();
     EXPECT_FALSE(item("paste:")->isEnabled());
+}
+
+// The desktop gives the keyboard to the audience's picture when the operator's window is minimised.
+TEST_F(Menus, MinimizeLeavesThePictureForTheAudienceAndPanelsAlone) {
+    const auto activate = [](QWidget& window) {
+        window.show();
+        window.activateWindow();
+        return testing::spinUntil([&] { return QApplication::activeWindow() == &window; });
+    };
+    {
+        PictureWindow picture(QGuiApplication::primaryScreen());
+        ASSERT_TRUE(activate(picture));
+        QWidget* desk = operatorsWindow();
+        ASSERT_TRUE(desk);
+        EXPECT_TRUE(item("performMiniaturize:")->perform());
+        EXPECT_FALSE(picture.isMinimized());
+        EXPECT_TRUE(desk->isMinimized());
+        desk->showNormal();
+    }
+    QWidget panel(nullptr, Qt::Tool);
+    ASSERT_TRUE(activate(panel));
+    EXPECT_FALSE(item("performMiniaturize:")->isEnabled());
 }
 
 TEST_F(Menus, AreDark) {
