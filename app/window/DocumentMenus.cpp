@@ -1,6 +1,7 @@
 #include "app/window/DocumentMenus.h"
 
 #include "app/base/shell/MenuEntries.h"
+#include "app/base/shell/windows/SharedWindows.h"
 #include "app/core/layers/LayerStack.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/show/Show.h"
@@ -145,7 +146,7 @@ void DocumentMenus::addMonitorActions(DocumentWindows& windows) {
             "show" + name + "PerformanceMonitor:",
             [&windows, monitor = monitor](auto&) { windows.toggleMonitor(monitor); },
             [&controller = windows.monitors[monitor], name = name](MenuItem& item) {
-                item.setTitle((controller && controller->isVisible() ? "Hide " : "Show ") + name +
+                item.setTitle((controller && isInSight(*controller) ? "Hide " : "Show ") + name +
                               " Performance Monitor");
                 return true;
             });
@@ -211,7 +212,7 @@ void DocumentMenus::addPanelActions(const QString& name, const Ref<HYPreviewPane
         "show" + name + (name == "Multiview" ? "Panel:" : "PreviewPanel:"),
         [panel](auto&) { panel->togglePreviewPanelOpenState(); },
         [=](MenuItem& item) {
-            item.setTitle(panel->previewPanelOpen() ? hideTitle : showTitle);
+            item.setTitle(panel->isPanelInSight() ? hideTitle : showTitle);
             return true;
         });
     addAction(

@@ -79,6 +79,10 @@ bool HYPreviewPanelController::wouldCoverAnotherShow() const {
     });
 }
 
+bool HYPreviewPanelController::isPanelInSight() const {
+    return previewPanelOpen() && !previewPanel_->window()->isMinimized();
+}
+
 void HYPreviewPanelController::showPreviewPanel() {
     if (!hyDocument()) return;
     if (!previewPanel_) makePanel();
@@ -95,7 +99,7 @@ void HYPreviewPanelController::closePreviewPanel() {
 }
 
 void HYPreviewPanelController::togglePreviewPanelOpenState() {
-    previewPanelOpen() ? closePreviewPanel() : showPreviewPanel();
+    isPanelInSight() ? closePreviewPanel() : showPreviewPanel();
 }
 
 void HYPreviewPanelController::switchPreviewPanelToFullscreen() {

@@ -27,6 +27,7 @@ public:
     // Null until it was first shown.
     const Ref<HYPreviewPanel>& previewPanel() const { return previewPanel_; }
 
+    bool isPanelInSight() const; // open and not minimised
     void showPreviewPanel();
     void closePreviewPanel();
     void togglePreviewPanelOpenState();

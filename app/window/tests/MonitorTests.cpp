@@ -10,6 +10,7 @@
 #include "app/window/monitors/HYThermalThrottlingObserver.h"
 #include "app/window/multiview/HYMultiViewViewController.h"
 #include "app/window/multiview/MultiviewLayout.h"
+#include "app/window/previews/HYPreviewPanel.h"
 #include "app/window/previews/HYPreviewPanelController.h"
 #include "platform/testing/Pictures.h"
 
@@ -181,6 +182,19 @@ TEST_F(Monitors, PanelAndMonitorsOpenWithTheShow) {
     EXPECT_EQ(offered("showMultiviewPanel:"), "Hide Multiview Panel");
     EXPECT_EQ(offered("showSourcesPerformanceMonitor:"), "Hide Sources Performance Monitor");
     EXPECT_EQ(offered("showRenderPerformanceMonitor:"), "Show Render Performance Monitor");
+}
+
+TEST_F(Monitors, ThatWereMinimizedAreShownByTheSameItem) {
+    choose("showMultiviewPanel:");
+    choose("showSourcesPerformanceMonitor:");
+    QWidget* const opened[]{windows()->multiviewPanelController->previewPanel()->window(),
+                            windows()->monitors[DocumentWindows::SourcesMonitor]->window()};
+    for (QWidget* each : opened) each->showMinimized();
+    EXPECT_EQ(offered("showMultiviewPanel:"), "Show Multiview Panel");
+    EXPECT_EQ(offered("showSourcesPerformanceMonitor:"), "Show Sources Performance Monitor");
+    choose("showMultiviewPanel:");
+    choose("showSourcesPerformanceMonitor:");
+    for (const QWidget* each : opened) EXPECT_TRUE(each->isVisible() && !each->isMinimized());
 }
 
 // A composition is run in no time, and what it draws is paid for later.

@@ -72,6 +72,9 @@ TEST(SharedWindows, ToggleAndKeepOutOfTheWayOfOutputs) {
     toggleWindowOf(*controller);
     EXPECT_TRUE(controller->isVisible());
     EXPECT_EQ(moved, QList<QWidget*>({controller->window()}));
+    controller->window()->showMinimized();
+    toggleWindowOf(*controller);
+    EXPECT_TRUE(isInSight(*controller));
     toggleWindowOf(*controller);
     EXPECT_FALSE(controller->isVisible());
     setHasDisplay(false);

@@ -14,8 +14,12 @@ void showWindowOf(WindowController& controller) {
     moveWindowIfOccludedByAnyFullscreenOutputDestination(controller.window());
 }
 
+bool isInSight(WindowController& controller) {
+    return controller.isVisible() && !controller.window()->isMinimized();
+}
+
 void toggleWindowOf(WindowController& controller) {
-    if (controller.isVisible())
+    if (isInSight(controller))
         controller.close();
     else
         showWindowOf(controller);

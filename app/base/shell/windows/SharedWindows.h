@@ -12,7 +12,9 @@ class WindowController;
 
 // Shows the window in front of the others, where no full-screen output covers it.
 void showWindowOf(WindowController& controller);
-// Shows the window, or closes it when it is visible.
+// Whether it is open and not minimised.
+bool isInSight(WindowController& controller);
+// Closes the window when it is in sight, or shows it.
 void toggleWindowOf(WindowController& controller);
 
 // Documents know what their full-screen outputs cover: each brings a function that moves a window away from there. It

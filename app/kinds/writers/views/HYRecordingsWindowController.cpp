@@ -58,8 +58,8 @@ const bool added = addApplicationAction(
         sender.representedObject.isValid() ? controller.showUnasked() : toggleWindowOf(controller);
     },
     [](MenuItem& item) {
-        const bool isVisible = HYRecordingsWindowController::sharedWindowController().isVisible();
-        item.setTitle(isVisible ? "Hide Recent Recordings" : "Show Recent Recordings");
+        const bool isShown = isInSight(HYRecordingsWindowController::sharedWindowController());
+        item.setTitle(isShown ? "Hide Recent Recordings" : "Show Recent Recordings");
         return true;
     });
 
