@@ -18,8 +18,9 @@
 #include "platform/threads/Queue.h"
 #include "platform/ui/Menu.h"
 #include "platform/ui/ToolTips.h"
+#include "platform/ui/pictures/PictureWindow.h"
+#include "platform/ui/windows/OperatorsWindow.h"
 
-#include <QApplication>
 #include <QPointer>
 
 namespace vela {
@@ -28,8 +29,8 @@ namespace {
 
 // An answer to what the operator has just asked for. It goes by itself, and neither keys nor clicks wait for it.
 void tellOverWindow(const QString& text) {
-    const QPointer<QWidget> window = QApplication::activeWindow();
-    if (!window) return;
+    const QPointer<QWidget> window = windowInUse();
+    if (!window || PictureWindow::isCovered(screenOf(window))) return; // an audience would read it
     Queue::main().async([=] { // behind the click or key itself, which would end it
         if (window) showToolTip(window->mapToGlobal(QPoint(window->width() * 2 / 5, 70)), text, *window, {}, 6000);
     });

@@ -1,6 +1,7 @@
 #include "WindowTest.h"
 #include "app/base/shell/MenuEntries.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/show/Reach.h"
 #include "app/window/DocumentPopovers.h"
 #include "app/window/TabOrder.h"
@@ -17,7 +18,11 @@
 #include "platform/object/NotificationCenter.h"
 #include "platform/ui/Button.h"
 #include "platform/ui/Views.h"
+#include "platform/ui/pictures/PictureWindow.h"
 #include "platform/ui/tests/Answers.h"
+
+#include <QApplication>
+#include <QToolTip>
 
 namespace vela::testing {
 namespace {
@@ -50,6 +55,26 @@ TEST_F(ShowWindow, MenusFollowTheSelectionAndTheirStepsAreUndone) {
     EXPECT_EQ(show->layers->layers().size(), 1);
     choose("redo:");
     EXPECT_EQ(show->layers->layers().size(), 2);
+}
+
+TEST_F(ShowWindow, WhatUndoAnswersIsNotForTheAudience) {
+    show = blank();
+    show->showWindows();
+    window().window()->activateWindow();
+    ASSERT_TRUE(spinUntil([&] { return QApplication::activeWindow() == window().window(); }));
+    const auto isAnswered = [&](int patience) {
+        show->undoManager()->registerUndo(show, [](HYDocument&) {
+            NotificationCenter::shared().post(HYDocumentDidKeepOutputDestinationNotification, nullptr);
+        });
+        endTurn();
+        choose("undo:");
+        return spinUntil([] { return QToolTip::isVisible(); }, patience);
+    };
+    EXPECT_TRUE(isAnswered(5000));
+    QToolTip::hideText();
+    ASSERT_TRUE(spinUntil([] { return !QToolTip::isVisible(); }));
+    const PictureWindow picture(QGuiApplication::primaryScreen()); // which has the keyboard now
+    EXPECT_FALSE(isAnswered(500));
 }
 
 TEST_F(ShowWindow, SomebodyAnswersEachCommandOfItsMenus) {
