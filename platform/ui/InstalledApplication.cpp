@@ -1,6 +1,7 @@
 #include "platform/ui/InstalledApplication.h"
 
 #include "platform/data/ChildProcess.h"
+#include "platform/data/FileLooks.h"
 
 #include <QCollator>
 #include <QDirIterator>
@@ -65,19 +66,22 @@ QIcon InstalledApplication::icon() const {
     return QDir::isAbsolutePath(iconName) ? QIcon(iconName) : QIcon::fromTheme(iconName);
 }
 
-// The file is always an argument of its own, never a part of one that a shell might read.
-bool InstalledApplication::open(const QString& path) const {
-    const QFileInfo file(path);
-    if (command.isEmpty() || !file.exists()) return false;
-    const QString absolute = file.absoluteFilePath();
+// Each file is an argument of its own, never a part of one that a shell might read.
+bool InstalledApplication::open(const QStringList& paths) const {
+    QStringList files;
+    for (const QString& path : paths)
+        if (presenceOfFile(path) == FilePresence::There) files.append(QFileInfo(path).absoluteFilePath());
+    if (command.isEmpty() || files.isEmpty()) return false;
+    if (files.size() > 1 && !command.contains("%F") && !command.contains("%U"))
+        return std::ranges::all_of(files, [this](const QString& file) { return open(QStringList{file}); });
     QStringList arguments;
     for (QString word : command.mid(1)) {
         if (word.toLower() == u"%f" || word.toLower() == u"%u")
-            arguments.append(absolute);
+            arguments.append(files);
         else if (word.size() != 2 || word[0] != '%' || word[1] == '%') // other field codes are left out
             arguments.append(word.replace("%%", "%"));
     }
-    if (!arguments.contains(absolute)) arguments.append(absolute);
+    if (!arguments.contains(files.first())) arguments.append(files);
     return startDetached(command.first(), arguments);
 }
 

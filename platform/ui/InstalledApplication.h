@@ -11,8 +11,9 @@ struct InstalledApplication {
     static QList<InstalledApplication> thoseThatOpen(const QString& path);
 
     QIcon icon() const;
-    // Starts it with the file, without a shell and without waiting for it.
-    bool open(const QString& path) const;
+    // Starts it with the files, without a shell and without waiting for it; once for each if it takes one at a time.
+    // Those that are gone are left out; false when none is left.
+    bool open(const QStringList& paths) const;
 
     QString name, iconName;
     QStringList command; // with field codes like "%f"

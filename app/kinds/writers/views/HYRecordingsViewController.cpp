@@ -13,7 +13,6 @@
 #include "platform/ui/Menu.h"
 
 #include <QBoxLayout>
-#include <QFileInfo>
 #include <QKeyEvent>
 
 namespace vela {
@@ -80,13 +79,13 @@ void deleteAll() {
     });
 }
 
-void listApplications(Menu& menu, const QString& path) {
+void listApplications(Menu& menu, const QUrl& recording) {
     menu.clear();
-    for (const InstalledApplication& application : InstalledApplication::thoseThatOpen(path)) {
+    for (const InstalledApplication& application : InstalledApplication::thoseThatOpen(recording.toLocalFile())) {
         MenuItem* item = menu.addItem(application.name);
         item->setIcon(application.icon());
-        item->setHandler([application, path](MenuItem&) {
-            if (!application.open(path)) beep();
+        item->setHandler([application, recording](MenuItem&) {
+            if (!application.open(pathsOf(recording))) beep();
         });
     }
     if (menu.isEmpty()) menu.addItem("No Applications")->setEnabled(false);
@@ -95,7 +94,9 @@ void listApplications(Menu& menu, const QString& path) {
 } // namespace
 
 HYRecordingsViewController::HYRecordingsViewController() {
-    addFileAction("open:", [](const QUrl& url) {
+    addFileAction("open:", [this](const QUrl& url) {
+        // The desktop would start a player for each file, and all would play at the same time.
+        if (pathsOf(url).size() > 1) return showPreview(url);
         if (!openFile(url.toLocalFile())) beep();
     });
     addFileAction("showInFinder:", [](const QUrl& url) {
@@ -103,7 +104,7 @@ HYRecordingsViewController::HYRecordingsViewController() {
     });
     addFileAction("delete:", deleteOne);
     addAction(
-        "showOrHideQuickLookPanel:", [this](auto&) { isPreviewing() ? hidePreview() : showPreview(); },
+        "showOrHideQuickLookPanel:", [this](auto&) { isPreviewing() ? hidePreview() : showPreview(selectedURL()); },
         [this](MenuItem& item) {
             item.setTitle(isPreviewing() ? "Close Preview" : "Preview");
             return isPreviewing() || !selectedURL().isEmpty();
@@ -133,7 +134,7 @@ QWidget* HYRecordingsViewController::loadView() {
     recordingsView_->setMinimumSize(320, 140);
     QObject::connect(recordingsView_, &OutlineView::activated, recordingsView_, [this] { perform("open:", {}); });
     QObject::connect(recordingsView_, &OutlineView::selectionChanged, recordingsView_, [this] {
-        if (isPreviewing()) showPreview();
+        if (isPreviewing()) showPreview(selectedURL());
     });
     auto* above = new QVBoxLayout(recordingsView_->viewport());
     above->addWidget(emptyNote_ = emptyListNote("What you record is listed here."));
@@ -142,7 +143,7 @@ QWidget* HYRecordingsViewController::loadView() {
     contextMenu_ = new Menu({}, recordingsView_);
     contextMenu_->addItem("Open", "open:")->setTarget(this);
     contextMenu_->addSubmenu("Open With")->setNeedsUpdate([this](Menu& menu) {
-        listApplications(menu, selectedURL().toLocalFile());
+        listApplications(menu, selectedURL());
     });
     contextMenu_->addItem("Preview", "showOrHideQuickLookPanel:")->setTarget(this);
     contextMenu_->addItem("Show in Files", "showInFinder:")->setTarget(this);
@@ -177,9 +178,8 @@ void HYRecordingsViewController::listDidChange() {
     if (emptyNote_) emptyNote_->setVisible(entries_.isEmpty());
 }
 
-void HYRecordingsViewController::showPreview() {
-    const QString path = selectedURL().toLocalFile();
-    if (path.isEmpty()) return hidePreview();
+void HYRecordingsViewController::showPreview(const QUrl& recording) {
+    if (recording.isEmpty()) return hidePreview();
     if (!previewWindow_) {
         preview_ = make<RecordingPreview>();
         previewWindow_ = make<WindowController>();
@@ -189,9 +189,9 @@ void HYRecordingsViewController::showPreview() {
         previewWindow_->window()->setAttribute(Qt::WA_ShowWithoutActivating);
         previewWindow_->setFrameAutosaveName("RecordingPreviewPosition");
     }
-    previewWindow_->window()->setWindowTitle(QFileInfo(path).fileName());
+    previewWindow_->window()->setWindowTitle(recording.fileName());
     previewWindow_->window()->show();
-    preview_->show(pathsOf(selectedURL()));
+    preview_->show(pathsOf(recording));
 }
 
 void HYRecordingsViewController::hidePreview() {

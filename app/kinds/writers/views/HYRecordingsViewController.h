@@ -11,7 +11,8 @@ class RecordingPreview;
 
 // The list of recent recordings. Answers "open:", "showInFinder:", "delete:" and "deleteAll:" for the URL that the
 // sender stands for, else for the selected row. "showOrHideQuickLookPanel:" plays the selected one in a window beside
-// the list, which keeps the keyboard, and whose selection the window follows.
+// the list, which keeps the keyboard, and whose selection the window follows; "open:" does so with one in several
+// files.
 class HYRecordingsViewController : public ViewController, private OutlineSource {
 public:
     HYRecordingsViewController();
@@ -33,7 +34,7 @@ private:
     QUrl selectedURL() const;
     void listDidChange();
     bool isPreviewing() const { return previewWindow_ && previewWindow_->isVisible(); }
-    void showPreview();
+    void showPreview(const QUrl& recording);
     void hidePreview();
 
     QPointer<OutlineView> recordingsView_;

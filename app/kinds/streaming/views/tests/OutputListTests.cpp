@@ -353,7 +353,11 @@ TEST_F(OutputList, RecordingShowsItsStatusAndJoinsTheRecentOnes) {
     EXPECT_TRUE(eventually([&] { return preview->path() == further && !preview->isPlaying(); }));
     preview->show({});
 
+    recent.addEntry({{HYFileWriterOutputDestinationDidStopNotificationURLKey, QUrl::fromLocalFile(further)},
+                     {RecordingEarlierFilesKey, QVariant::fromValue(QList<QUrl>{QUrl::fromLocalFile(file)})}});
     rows->selectRows({0});
+    recordings->perform("open:", {});
+    EXPECT_TRUE(existingWindowWithTitle("Take 2.mov")) << "the preview, which plays both";
     QTest::keyClick(rows, Qt::Key_Delete, Qt::ControlModifier);
     hearAnswers();
     EXPECT_EQ(rows->rowCount(), 0);
