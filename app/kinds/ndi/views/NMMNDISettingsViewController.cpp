@@ -9,11 +9,19 @@
 #include "platform/ui/Button.h"
 #include "platform/ui/Desktop.h"
 
+#include <QRegularExpression>
 #include <QScopedValueRollback>
 #include <QTableWidget>
 #include <QVBoxLayout>
 
 namespace vela {
+
+// What was pasted may have more around the address, such as the port that the list of sources shows.
+static QString addressIn(const QString& text) {
+    static const QRegularExpression whole(QStringLiteral("(?<![\\d.])\\d+(\\.\\d+){3}(?![\\d.])"));
+    const auto found = whole.match(text);
+    return salvageIPv4(found.hasMatch() ? found.captured() : text);
+}
 
 NMMNDISettingsViewController::NMMNDISettingsViewController(const QString& title, const QString& listKey,
                                                            const QString& publicGroupKey)
@@ -102,7 +110,7 @@ void NMMNDISettingsViewController::takeEdit(const QTableWidgetItem& item) {
         QVariantMap entries = content();
         if (text == NMMNDISettingsPublicGroupIdentifier || !entries.contains(key)) return updateTable();
         if (isKey) {
-            const QString name = isOfGroups() ? text.trimmed() : salvageIPv4(text);
+            const QString name = isOfGroups() ? text.trimmed() : addressIn(text);
             if (name.isEmpty() || name == NMMNDISettingsPublicGroupIdentifier) return updateTable();
             const QVariant description = entries.take(key);
             entries.insert(name, description);

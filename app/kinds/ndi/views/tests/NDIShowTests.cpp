@@ -719,13 +719,14 @@ TEST(NDISettings, ListsAreEditedRepairedAndStored) {
         EXPECT_TRUE(spinUntil([&] { return table->item(table->currentRow(), 0)->text() == shown; }, 30000));
     };
     addAndName(make<NMMNDISettingsViewController>("Network", "extraIPs"), "300.1", "255.1.1.1");
+    addAndName(make<NMMNDISettingsViewController>("Network", "extraIPs"), " 10.0.0.7:5961", "10.0.0.7");
     addAndName(make<NMMNDISettingsViewController>("Send Groups", "sendGroups", "includePublicSendGroup"), "public",
                "customgroup0");
     settings->includePublicSendGroup = false;
     settings->includePublicReceiveGroup = false;
 
     const auto next = make<NMMNDISettings>();
-    EXPECT_EQ(next->extraIPs().keys(), QStringList{"255.1.1.1"});
+    EXPECT_EQ(next->extraIPs().keys(), (QStringList{"10.0.0.7", "255.1.1.1"}));
     EXPECT_EQ(next->sendGroups().keys(), QStringList{"customgroup0"});
     EXPECT_FALSE(next->includePublicSendGroup());
     EXPECT_EQ(next->receiveGroups().keys(), QStringList{"public"});
