@@ -13,7 +13,7 @@ class HYWebRTCOutputSettings : public HYWriterOutputDestinationSettings {
 public:
     using HYWriterOutputDestinationSettings::HYWriterOutputDestinationSettings;
 
-    Property<QString> callID{this, "callID"};                 // admits to the show: never for the log
+    Property<QString> callID{this, "callID", {}, &HYWebRTCOutputSettings::admitID}; // as that of HYWebRTCSource
     Property<Ref<PartnerCall>> call{this, "call"};            // only read; null while the output is in no show
     Property<QString> audioDeviceUID{this, "audioDeviceUID"}; // on which the host hears the partner; empty: default
     Property<double> audioDeviceVolume{this, "audioDeviceVolume", 1.0};
@@ -25,6 +25,9 @@ public:
 
 protected:
     const Fields& fields() const override;
+
+private:
+    QString admitID(QString typed) { return CallProtocol::callIDIn(typed); }
 };
 
 // Lets a partner watch the program in a browser, and talk to the host. It runs from its start, also while nobody calls.

@@ -15,7 +15,8 @@ public:
     void cleanup() override;
 
     static const Fields fields;
-    Property<QString> callID{this, "callID"}; // admits to the show: never for the log
+    // Admits to the show: never for the log. Of a whole link it takes the id.
+    Property<QString> callID{this, "callID", {}, &HYWebRTCSource::admitID};
     // State of the call, only to be read. The last three are there once the source is set up as a new or a stored one.
     Property<bool> connectedToPeer{this, "connectedToPeer"};
     Property<Ref<PartnerCall>> call{this, "call"};
@@ -48,6 +49,7 @@ protected:
     void showPicture(const PixelBufferRef& picture); // null: the guest is not there
 
 private:
+    QString admitID(QString typed) { return CallProtocol::callIDIn(typed); }
     void begin();
     template <class Provider> void keepUndoOf(Property<Ref<Provider>> HYWebRTCSource::*which);
 

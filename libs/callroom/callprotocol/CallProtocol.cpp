@@ -41,4 +41,9 @@ QString CallProtocol::guestLink(const QString& service, const QString& callID) {
     return baseOf(service) + "/#" + QString::fromLatin1(QUrl::toPercentEncoding(callID));
 }
 
+QString CallProtocol::callIDIn(const QString& text) {
+    const qsizetype mark = text.indexOf("/#");
+    return mark < 0 ? text : QUrl::fromPercentEncoding(text.mid(mark + 2).trimmed().toUtf8());
+}
+
 } // namespace vela

@@ -30,6 +30,8 @@ struct CallProtocol {
     static QUrl socketURL(const QString& service);
     // The id stands behind the "#", which browsers send to nobody.
     static QString guestLink(const QString& service, const QString& callID);
+    // The id in such a link. Any other text is one itself.
+    static QString callIDIn(const QString& text);
 
     static inline const QString roomPrefix = QStringLiteral("room:"), heartbeatTopic = QStringLiteral("phoenix");
 

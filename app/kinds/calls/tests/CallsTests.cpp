@@ -209,6 +209,9 @@ TEST_F(CallShow, AnUnknownIDIsRejectedAndAnEmptyOneReplaced) {
     ASSERT_TRUE(waits(*source->call()));
     EXPECT_TRUE(local.ids.knows(source->callID()) && source->callID() != first);
     EXPECT_TRUE(source->troubles->isEmpty());
+
+    source->callID = CallProtocol::guestLink(local.address, first) + ' '; // that is what there is to copy
+    EXPECT_EQ(source->callID(), first);
 }
 
 TEST_F(CallShow, AServiceWithAPasswordTakesItFromTheSettings) {
