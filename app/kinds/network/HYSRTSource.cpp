@@ -79,11 +79,22 @@ QVariantMap HYSRTSource::dictionaryRepresentation() const {
     return dictionary;
 }
 
+// Relays and encoders tell all in one address, whose passphrase must not stay in the name of a host.
+QString HYSRTSource::takeAddress(const QString& typed) {
+    const QUrl address(typed.trimmed().replace('#', "%23")); // stream IDs begin with one
+    if (address.scheme() != "srt") return typed.trimmed();
+    const QUrlQuery query(address);
+    if (address.port() > 0) srtPort = address.port();
+    for (auto [name, setting] : {std::pair("streamid", &srtStreamID), {"passphrase", &passphrase}})
+        if (query.hasQueryItem(name)) *setting = query.queryItemValue(name, QUrl::FullyDecoded);
+    return address.host();
+}
+
 Result<void> HYSRTSource::validateValueForKey(const QString& key, QVariant& value) {
     const qsizetype length = value.toString().toUtf8().size();
     if (key == "passphrase" && length > 0 && (length < 10 || length > 79))
         return refusal("The passphrase must have 10 to 79 characters.");
-    if (key == "srtHost") value = value.toString().trimmed();
+    if (key == "srtHost") value = takeAddress(value.toString());
     return NetworkSource::validateValueForKey(key, value);
 }
 

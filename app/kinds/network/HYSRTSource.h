@@ -36,6 +36,8 @@ protected:
     QStringList connectionKeys() const override;
 
 private:
+    // Answers the host, and sets what else stands in a whole address.
+    QString takeAddress(const QString& typed);
     void openPassphrase(const QString& sealed);
 
     SealedTexts sealedPassphrase_;

@@ -181,6 +181,16 @@ TEST_F(NetworkSources, ACallerNamesWhatIsWrongAndComesBack) {
     EXPECT_EQ(reopened->passphrase(), caller->passphrase());
 }
 
+TEST_F(NetworkSources, AWholeAddressIsTakenApart) {
+    const auto caller = add<HYSRTSource>();
+    QVariant typed = QStringLiteral(" srt://relay.test:9001?streamid=#!::r=stage,m=request&passphrase=a-long-s3cret ");
+    ASSERT_TRUE(caller->validateValueForKey("srtHost", typed));
+    caller->setValueForKey("srtHost", typed);
+    EXPECT_EQ(caller->summaryLine(), "relay.test:9001");
+    EXPECT_EQ(caller->srtStreamID(), "#!::r=stage,m=request");
+    EXPECT_EQ(caller->passphrase(), "a-long-s3cret");
+}
+
 TEST_F(NetworkSources, AListenerTakesOnlyItsSenderAndFollowsItsSize) {
     const auto listener = add<HYSRTSource>();
     listener->passphrase = QStringLiteral("a-long-s3cret");
