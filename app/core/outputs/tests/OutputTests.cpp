@@ -223,6 +223,22 @@ TEST(FrameGrid, StaysWithFramesThatComeSlowerAndFaster) {
     }
 }
 
+// No camera has quite our clock, and a machine that was busy gets some pictures late and all at once.
+TEST(FrameGrid, KeepsACameraInStepForHours) {
+    constexpr double rate = 30, longestStall = 0.1, settling = 6; // s
+    for (const double drift : {-2e-4, 2e-4}) {
+        FrameGrid grid;
+        double furthest = 0;
+        for (int picture = 0; picture < int(3600 * rate); ++picture) {
+            const double due = picture / rate * (1 + drift), sinceStall = std::fmod(due, 60);
+            const double moment = due + std::max(0.0, longestStall - sinceStall);
+            const auto time = grid.place(moment, {1, 30}, 2);
+            if (time && sinceStall > settling) furthest = std::max(furthest, std::abs(time->seconds() - moment));
+        }
+        EXPECT_LT(furthest, 1 / rate) << drift;
+    }
+}
+
 // In the dark a webcam takes twice the time for each picture, and goes on telling the pace that was asked of it. Web
 // pages are photographed more often than a show wants pictures.
 TEST(SourcePace, WhatIsSlowerThanItTellsMovesEvenlyAndNothingComesTooOften) {
