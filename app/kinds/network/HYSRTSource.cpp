@@ -84,10 +84,13 @@ QString HYSRTSource::takeAddress(const QString& typed) {
     const QUrl address(typed.trimmed().replace('#', "%23")); // stream IDs begin with one
     if (address.scheme() != "srt") return typed.trimmed();
     const QUrlQuery query(address);
-    if (address.port() > 0) srtPort = address.port();
+    Notices notices; // all at once, or the former host would be called with this passphrase
+    if (address.port() > 0) srtPort.set(address.port(), notices);
     for (auto [name, setting] : {std::pair("streamid", &srtStreamID), {"passphrase", &passphrase}})
-        if (query.hasQueryItem(name)) *setting = query.queryItemValue(name, QUrl::FullyDecoded);
-    return address.host();
+        if (query.hasQueryItem(name)) setting->set(query.queryItemValue(name, QUrl::FullyDecoded), notices);
+    srtHost.set(address.host(), notices);
+    notices.deliver();
+    return srtHost();
 }
 
 Result<void> HYSRTSource::validateValueForKey(const QString& key, QVariant& value) {

@@ -36,7 +36,7 @@ protected:
     QStringList connectionKeys() const override;
 
 private:
-    // Answers the host, and sets what else stands in a whole address.
+    // Answers the host. Of a whole address it sets all that stands there.
     QString takeAddress(const QString& typed);
     void openPassphrase(const QString& sealed);
 

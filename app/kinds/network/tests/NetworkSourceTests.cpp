@@ -183,8 +183,11 @@ TEST_F(NetworkSources, ACallerNamesWhatIsWrongAndComesBack) {
 
 TEST_F(NetworkSources, AWholeAddressIsTakenApart) {
     const auto caller = add<HYSRTSource>();
+    QString called; // by whoever hears of the port
+    const Token token = caller->srtPort.observe(caller.get(), [&](int) { called = caller->summaryLine(); });
     QVariant typed = QStringLiteral(" srt://relay.test:9001?streamid=#!::r=stage,m=request&passphrase=a-long-s3cret ");
     ASSERT_TRUE(caller->validateValueForKey("srtHost", typed));
+    EXPECT_EQ(called, "relay.test:9001");
     caller->setValueForKey("srtHost", typed);
     EXPECT_EQ(caller->summaryLine(), "relay.test:9001");
     EXPECT_EQ(caller->srtStreamID(), "#!::r=stage,m=request");
