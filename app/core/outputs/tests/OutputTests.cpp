@@ -239,6 +239,17 @@ TEST(FrameGrid, KeepsACameraInStepForHours) {
     }
 }
 
+// Its pictures come up to 10 ms sooner or later, by how busy the machine is.
+TEST(FrameGrid, LosesNoPictureOfASteadyCamera) {
+    for (const int rate : {25, 30, 50, 60}) {
+        FrameGrid grid;
+        for (int picture = 0; picture < 60 * rate; ++picture) {
+            const double due = double(picture) / rate, late = 0.01 * (1 - std::cos(due));
+            ASSERT_EQ(grid.place(due + late, {1, rate}, 2), MediaTime(picture, rate));
+        }
+    }
+}
+
 // In the dark a webcam takes twice the time for each picture, and goes on telling the pace that was asked of it. Web
 // pages are photographed more often than a show wants pictures.
 TEST(SourcePace, WhatIsSlowerThanItTellsMovesEvenlyAndNothingComesTooOften) {
