@@ -308,11 +308,13 @@ TEST(WebModule, DISABLED_IsWantedWhereNoPageCanBeIsolated) {
 }
 
 TEST(WebModule, StaysClosedWhereNoPageCanBeIsolated) {
-    const QTemporaryDir folder;
+    // Nobody else may enter this run's own folder, and the other half has only the group in common with us.
+    const QTemporaryDir folder("/tmp/velaCastTests-XXXXXX");
+    const auto forGroup = QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner | QFile::ReadGroup | QFile::ExeGroup;
     QFile refusal(folder.filePath("unshare"));
     ASSERT_TRUE(refusal.open(QFile::WriteOnly) && refusal.write("#!/bin/sh\nexit 1\n") > 0);
     refusal.close();
-    ASSERT_TRUE(refusal.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner));
+    ASSERT_TRUE(refusal.setPermissions(forGroup) && QFile::setPermissions(folder.path(), forGroup));
     auto environment = QProcessEnvironment::systemEnvironment();
     environment.insert("PATH", folder.path() + ':' + environment.value("PATH"));
     environment.remove("QTWEBENGINE_DISABLE_SANDBOX");
