@@ -105,7 +105,8 @@ public:
 };
 
 static auto addFilterTemplate(const QString& path, const QList<PassedPort>& inputs) {
-    const QVariantMap attributes{{"protocols", QVariantList{CompositionProtocolImageFilter}}};
+    const QVariantMap attributes{{"hy_FilterIdentifier", UUIDString()}, // else an equal one of another test is kept
+                                 {"protocols", QVariantList{CompositionProtocolImageFilter}}};
     EXPECT_TRUE(writePropertyListFile(
         path, compositionDictionary(QList<PassedPort>{{"inputImage", "image"}} + inputs, attributes)));
     return HYFilterTemplateRepository::sharedFilterTemplateRepository().addTemplateAtURL(QUrl::fromLocalFile(path));
