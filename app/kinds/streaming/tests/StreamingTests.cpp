@@ -38,9 +38,12 @@ struct Streaming : StreamTest {
         const auto noteCodeIn = [](std::vector<int>& codes) {
             return [&codes](Notification& told) { codes.push_back(int(told.userInfo["error"].value<Error>().code())); };
         };
-        tokens[0] = center.observe(HYOutputDestinationDidStartNotification, noteCodeIn(starts));
-        tokens[1] = center.observe(HYOutputDestinationDidStopNotification, noteCodeIn(stops));
+        // That of the test before may still end.
+        const auto* own = output.get();
+        tokens[0] = center.observe(own, HYOutputDestinationDidStartNotification, own, noteCodeIn(starts));
+        tokens[1] = center.observe(own, HYOutputDestinationDidStopNotification, own, noteCodeIn(stops));
         tokens[2] = center.observe(eventWasLoggedNotification, [this](Notification& told) {
+            if (told.userInfo[eventWasLoggedNotificationEmitterKey].value<Ref<HYLogEventEmitter>>() != output) return;
             std::lock_guard lock(mutex);
             const auto& event = static_cast<const HYLogEvent&>(*told.sender);
             const QString text = event.message + '|' + event.recoveryMessage;
