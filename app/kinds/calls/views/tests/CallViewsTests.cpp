@@ -34,7 +34,7 @@ TEST_F(CallShow, APartnerWhoComesMovesNoControl) {
     QWidget* view = pane->view();
     view->resize(248, 900);
     view->show();
-    endTurn();
+    for (int turn = 0; turn < 10; ++turn) endTurn(); // a row learns its height one turn after what lies in it
     const auto* last = view->findChild<QAbstractButton*>("reconnect:");
     const auto place = [&] { return last->mapTo(view, QPoint()); };
     const QPoint before = place();
