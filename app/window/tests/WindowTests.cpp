@@ -342,6 +342,7 @@ TEST_F(ShowWindow, AsksAlsoAboutWhatComesWhileItAsks) {
 
 TEST_F(ShowWindow, NewsMoveNoOtherButtonOfItsToolbar) {
     show = blank();
+    window().window()->resize(1600, 900); // the screen of the tests is too small for all titles
     endTurn();
     const auto* settings = find("showShowSettings:");
     const auto place = [&] { return settings->mapTo(window().window(), QPoint()); };
