@@ -62,7 +62,7 @@ struct AllOutputs : DocumentTest {
             return QVariantMap{{"rtmpurl", QStringLiteral("rtmp://127.0.0.1:%1/live").arg(port)},
                                {"streamingkey", "key"}};
         };
-        return {{"HYFileWriterOutputDestination", {in("takes"), in("missing")}},
+        return {{"HYFileWriterOutputDestination", {in("takes"), {}}}, // without its folder it begins in another one
                 {"HYImageWriterOutputDestination", {in("takes", {{"mode", 1}, {"interval", 1}}), in("missing")}},
                 {"HYFileUploaderOutputDestination", {upload("archive"), upload("missing")}},
                 {"HYStreamWriterOutputDestination", {address(server.port()), address(1)}},
