@@ -956,7 +956,9 @@ TEST_F(Saving, OnlyFilmsThatNobodyCanNeedGoWhenTheShowCloses) {
     storeNewsShow();
     const auto films = [&] { return QDir(path + "/Files").entryList(QDir::Files); };
     const QStringList before = films();
-    const QUrl film = QUrl::fromLocalFile(path + "/Files/" + before.first());
+    const QTemporaryDir elsewhere;
+    const QUrl film = QUrl::fromLocalFile(elsewhere.filePath("Added.png"));
+    ASSERT_TRUE(QFile::copy(path + "/Files/" + before.first(), film.toLocalFile()));
     const auto remainsAfter = [&](auto use) {
         const auto show = open(path);
         const auto file =
