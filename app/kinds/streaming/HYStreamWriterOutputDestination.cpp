@@ -25,7 +25,7 @@ using Failure = HYOutputDestinationError;
 constexpr Seconds reconnectDelay(1);
 constexpr Seconds servicePatience(60); // for preparing a stream, and for ending it
 constexpr Seconds closingPatience(6);  // for what the server has still to get
-constexpr int mostTriesForKey = 300;   // one a second: many servers miss a sender after three minutes
+constexpr int mostTriesForKey = 1200;  // one a second
 
 const bool added = addOutputKind<HYStreamWriterOutputDestination>(
     {.representedType = "HYStreamWriterOutputDestination",
@@ -232,8 +232,8 @@ void HYStreamWriterOutputDestination::outputDispatcherDidFinishWithError(HYOutpu
 }
 
 // A first start that a server refuses is not tried again. But where all is switched on at once, the network comes last.
-// And for some minutes a server keeps the key for a sender that has lost its power or line. When it keeps it for
-// longer, somebody else streams, and nobody expects this one to begin as soon as that has ended.
+// And a server may keep the key for a quarter of an hour for a sender that has lost its power or line. When it keeps it
+// for longer, somebody else streams, and nobody expects this one to begin as soon as that has ended.
 auto HYStreamWriterOutputDestination::goesOnAfter(const Error& reason) -> std::optional<GoingOn> {
     const bool mayReconnect = streamSettings()->shouldSelectedStreamingServiceAutomaticallyReconnect();
     const bool wasLive = outputDispatcher() || isReconnecting();
