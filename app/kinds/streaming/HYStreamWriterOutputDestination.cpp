@@ -271,7 +271,8 @@ void HYStreamWriterOutputDestination::endRun(const Error& reason, bool goesOn, c
     const auto dispatcher = outputDispatcher();
     if (dispatcher) dispatcher->setDelegate({}); // what a closed connection still says is no news
     if (dispatcher || !goesOn) lastFailure_ = {};
-    if (!goesOn && !reason && isReconnecting()) // else the row would go on to promise a reconnect
+    if (!goesOn && !reason && !dispatcher) clearNeedsUserIntervention(); // or the row would go on to promise a stream
+    if (!goesOn && !reason && isReconnecting())
         logError(QStringLiteral("Stopped while the connection was lost"),
                  QStringLiteral("Start it again when the server answers."));
     isReconnecting = goesOn && (dispatcher || isReconnecting());

@@ -265,6 +265,18 @@ TEST_F(Streaming, OneWhoseKeyIsInUseBeginsOnceThatIsFree) {
     EXPECT_FALSE(output->troubles->callsForUser());
 }
 
+TEST_F(Streaming, OneThatIsStoppedBeforeTheNetworkIsTherePromisesNothing) {
+    rtmp()->streamKey = key;
+    rtmp()->ingestServerUrlString = QStringLiteral("rtmp://later.test/live");
+    isThereANetwork = false;
+    output->start();
+    EXPECT_TRUE(spinUntil([&] { return output->troubles->callsForUser(); }, 60000));
+    output->stop();
+    EXPECT_TRUE(spinUntil([&] { return !output->isActive(); }, 60000));
+    EXPECT_FALSE(output->troubles->callsForUser());
+    isThereANetwork = true;
+}
+
 TEST_F(Streaming, APreparationThatFailsOrIsStoppedSendsNothing) {
     RtmpServer server;
     const auto platform = selectPlatform();
