@@ -40,7 +40,8 @@ Alert questionAbout(const RecoveryCopy& copy, qsizetype older) {
                 {"Open", "Not Now", "Discard"});
     alert.setDefaultButtonIndex(0, 1);
     if (older == 0) return alert;
-    alert.informativeText += QStringLiteral(" So were those of %1 earlier times.").arg(older);
+    alert.informativeText += older == 1 ? QStringLiteral(" So were those of the time before.")
+                                        : QStringLiteral(" So were those of %1 earlier times.").arg(older);
     alert.buttons.append(DiscardAll);
     return alert;
 }
