@@ -14,11 +14,13 @@
 #include "platform/data/FileLooks.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/Queue.h"
+#include "platform/ui/Alert.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/Menu.h"
 #include "platform/web/WebEngine.h"
 
+#include <QPointer>
 #include <malloc.h>
 
 // How shows come into the application: its menus, its launch and what it is asked to open.
@@ -38,12 +40,16 @@ void openPath(const QString& path) {
     controller().openDocumentWithContentsOfURL(QUrl::fromLocalFile(path));
 }
 
-void openOnceThere(const QString& path) {
-    Queue::main().after(betweenLooks, [path] {
+void openOnceThere(const QString& path, const QPointer<QWidget>& complaint) {
+    Queue::main().after(betweenLooks, [path, complaint] {
         if (!controller().documents().isEmpty()) return; // somebody works with another one
-        Queue::global(Queue::Quality::Utility).async([path] {
+        Queue::global(Queue::Quality::Utility).async([path, complaint] {
             const bool isThere = presenceOfFile(path, playingPatience) == FilePresence::There;
-            Queue::main().async([=] { isThere ? openPath(path) : openOnceThere(path); });
+            Queue::main().async([=] {
+                if (!isThere) return openOnceThere(path, complaint);
+                Alert::withdraw(complaint);
+                openPath(path);
+            });
         });
     });
 }
@@ -53,8 +59,8 @@ void openGivenPath(const QString& path) {
     const auto completion = [path](const Ref<HYDocument>& document, bool wasOpen, const Error& error) {
         const auto leaveLateAnswer = [](FilePresence) {};
         const bool isMissing = error && presenceOfFile(path, briefPatience, leaveLateAnswer) != FilePresence::There;
-        HYDocumentController::presentFailure(document, wasOpen, error);
-        if (isMissing) openOnceThere(path);
+        const QPointer complaint = HYDocumentController::presentFailure(document, wasOpen, error);
+        if (isMissing) openOnceThere(path, complaint);
     };
     controller().openDocumentWithContentsOfURL(QUrl::fromLocalFile(path), true, completion);
 }

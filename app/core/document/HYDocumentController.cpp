@@ -94,20 +94,19 @@ HYDocumentController& HYDocumentController::sharedDocumentController() {
     return *controller;
 }
 
-void HYDocumentController::presentFailure(const Ref<HYDocument>& document, bool, const Error& error) {
+QWidget* HYDocumentController::presentFailure(const Ref<HYDocument>& document, bool, const Error& error) {
     if (error)
         logMessage(QStringLiteral("Error opening document: %1 %2")
                        .arg(error.localizedDescription(), error.localizedRecoverySuggestion()));
-    if (document || !hasDisplay()) return;
+    if (document || !hasDisplay()) return nullptr;
     const auto goOn = [](int, bool) {
         // Without any window the application would end now, though nobody has asked for that.
         const auto& shows = sharedDocumentController();
         if (shows.loads_.empty() && shows.documents().isEmpty()) Actions::send("newDocument:");
     };
-    if (error)
-        Alert::forError(error).beginSheet(windowOfOpener(), goOn);
-    else
-        goOn({}, {}); // the user has cancelled it
+    if (error) return Alert::forError(error).beginSheet(windowOfOpener(), goOn);
+    goOn({}, {}); // the user has cancelled it
+    return nullptr;
 }
 
 // ---- The list

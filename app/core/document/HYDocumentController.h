@@ -18,8 +18,8 @@ public:
     // Called once, on the main thread. With neither document nor error when the user has decided against it or
     // cancelled.
     using Completion = std::function<void(const Ref<HYDocument>& document, bool wasAlreadyOpen, const Error& error)>;
-    // The completion for what the user has asked for: it tells of a failure.
-    static void presentFailure(const Ref<HYDocument>& document, bool wasAlreadyOpen, const Error& error);
+    // The completion for what the user has asked for: it tells of a failure. Answers what is shown.
+    static QWidget* presentFailure(const Ref<HYDocument>& document, bool wasAlreadyOpen, const Error& error);
 
     static HYDocumentController& sharedDocumentController();
 

@@ -10,6 +10,7 @@
 #include "platform/threads/HostClock.h"
 
 #include <QApplication>
+#include <QDialog>
 #include <malloc.h>
 
 using namespace vela;
@@ -161,13 +162,18 @@ TEST_F(Documents, AShowThatTheProgramIsStartedWithOpensOnceItIsThere) {
     ASSERT_TRUE(storeShow(blank(), url, HYDocument::SaveAs));
     Departure::closeAll();
     const QString late = folder.filePath("Late.hyshow");
+    const auto isToldOf = [] {
+        return std::ranges::any_of(QApplication::topLevelWidgets(),
+                                   [](auto* each) { return qobject_cast<QDialog*>(each) && each->isVisible(); });
+    };
+    Alert::setAnswerer({});
     setHasDisplay(true);
     ASSERT_TRUE(openWithOwner(late));
-    EXPECT_TRUE(spinUntil([&] { return !asked.isEmpty(); })) << "it tells that the show is missing";
+    EXPECT_TRUE(spinUntil(isToldOf));
     setHasDisplay(false);
     ASSERT_TRUE(moveItem(path, late));
     EXPECT_TRUE(spinUntil([&] { return !controller.documents().isEmpty(); }, 60000));
-    EXPECT_EQ(asked.size(), 1);
+    EXPECT_FALSE(isToldOf());
 }
 
 TEST_F(Documents, ARecentShowKnowsWhenItWasOpenLast) {
