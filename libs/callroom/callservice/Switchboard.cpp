@@ -13,7 +13,8 @@ constexpr int normalClosure = 1000, policyViolation = 1008;
 constexpr Seconds joinPatience(10);
 constexpr Seconds silencePatience(5); // twice this, and the seat of somebody who has vanished is free
 // For a host whose line is cut for a moment: the call goes on. A second computer with the same show may wait for the
-// seat, and would take the guest out of the one that is on air.
+// seat, and would take the guest out of the one that is on air. The guest may be away just then, too, as their page
+// looks for another way.
 constexpr double returnPatience = 10; // s
 
 void reply(const WebSocket& socket, const CallMessage& to, const char* status, const QVariantMap& response = {}) {
@@ -139,7 +140,7 @@ void Switchboard::dismiss(CallerRef caller, int code, const QString& news) {
     Room& room = rooms_.at(caller->callID);
     room.seat(caller->isHost).reset();
     if (caller->isHost) room.skin.clear();
-    if (caller->isHost && room.guest && news == Protocol::departed) {
+    if (caller->isHost && news == Protocol::departed) {
         const double now = hostSeconds();
         std::erase_if(keptSeats_, [now](const auto& seat) { return seat.second.until < now; });
         keptSeats_[caller->callID] = {caller->client, now + returnPatience};

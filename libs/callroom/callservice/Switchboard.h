@@ -58,7 +58,7 @@ private:
         QString client;
         double until; // by the host clock
     };
-    std::map<QString, KeptSeat> keptSeats_; // by call: of hosts who have lost their sockets, but not their guests
+    std::map<QString, KeptSeat> keptSeats_; // by call: of hosts who have lost their sockets
 };
 
 } // namespace vela

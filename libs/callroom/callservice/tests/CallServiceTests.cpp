@@ -137,6 +137,19 @@ TEST_F(CallServiceTest, AHostWhoIsAwayForAMomentKeepsTheGuestUnlessAnotherTakesO
     EXPECT_TRUE(join("first")) << "the second has given it back";
 }
 
+// When the line is cut, the guest's page loses the call as well, and is away while it opens another socket.
+TEST_F(CallServiceTest, AHostWhoIsAwayForAMomentKeepsTheSeatAlsoWhileTheGuestIsAway) {
+    Caller host(address, id), guest(address, id);
+    ASSERT_EQ(host.join("host", "first"), "ok");
+    ASSERT_EQ(guest.join("guest", "g"), "ok");
+    guest.socket.close();
+    ASSERT_TRUE(host.hear("departed"));
+    host.socket.close();
+    for (int attempt = 0; attempt < 5; ++attempt) // the service may not have noticed at the first
+        EXPECT_EQ(Caller(address, id).join("host", "second"), "taken");
+    EXPECT_EQ(Caller(address, id).join("host", "first"), "ok");
+}
+
 TEST_F(CallServiceTest, WhoeverTalksNonsenseIsSentAwayUnheard) {
     Caller host(address, id);
     ASSERT_EQ(host.join("host", "h"), "ok");
