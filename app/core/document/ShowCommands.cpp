@@ -4,6 +4,7 @@
 #include "app/core/document/ShowStartValidation.h"
 #include "app/core/layers/LayerStack.h"
 #include "app/core/layers/sets/HYLayerSetManager.h"
+#include "app/core/outputs/BeginsUnready.h"
 #include "app/core/outputs/HYOutputDestinationError.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/outputs/UserStops.h"
@@ -172,7 +173,8 @@ void ShowCommands::showWillGoLive() {
         failedStarts_.clear();
         Alert::withdraw(failure_); // that of the show before
         for (const auto& output : show->outputDestinationManager->toArray())
-            if (output->shouldStartOnBatchStart() && output->isReadyToGoLive() && !output->isWanted())
+            if (output->shouldStartOnBatchStart() && !output->isWanted() &&
+                (output->isReadyToGoLive() || beginsUnready(*output)))
                 starting_.append(output.get());
         show->outputDestinationManager->startAll();
     }

@@ -145,9 +145,13 @@ auto HYStreamWriterOutputDestination::expect(Seconds patience, Answer next) -> A
 }
 
 // What was chosen at a platform is found once that answers.
-bool HYStreamWriterOutputDestination::mayRun() {
+bool HYStreamWriterOutputDestination::wouldBegin() const {
     const auto service = streamSettings()->selectedStreamingService();
-    return HYWriterOutputDestination::mayRun() || (isInShow() && service && service->awaitsAnswer() && isAllowed());
+    return service && service->awaitsAnswer();
+}
+
+bool HYStreamWriterOutputDestination::mayRun() {
+    return HYWriterOutputDestination::mayRun() || (isInShow() && wouldBegin() && isAllowed());
 }
 
 void HYStreamWriterOutputDestination::beginRun(bool goesOn, const Done& begun) {

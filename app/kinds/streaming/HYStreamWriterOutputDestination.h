@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/core/outputs/BeginsUnready.h"
 #include "app/core/outputs/HYWriterOutputDestination.h"
 #include "app/kinds/streaming/HYStreamWriterOutputDestinationSettings.h"
 
@@ -11,7 +12,7 @@ class NMMORTMPWriter;
 // again every second until it is stopped, and so does one that finds no way to its server or platform at its start.
 // One whose key is still in use at its start tries for some minutes. From its start to its end it stays with the
 // service that it began with.
-class HYStreamWriterOutputDestination : public HYWriterOutputDestination {
+class HYStreamWriterOutputDestination : public HYWriterOutputDestination, public BeginsUnready {
 public:
     using HYWriterOutputDestination::HYWriterOutputDestination;
 
@@ -22,6 +23,7 @@ public:
     Property<bool> isReconnecting{this, "isReconnecting"};
 
     QList<Ref<Object>> settingsInUse() const override;
+    bool wouldBegin() const override;
     void outputDispatcherDidFinishWithError(HYOutputDispatcher& dispatcher, const Error& error) override;
 
 protected:

@@ -151,12 +151,21 @@ QVariantMap HYFileWriterOutputDestination::usageAtStart() const {
             {"AudioFormat", utilities.displayValueForAudioCodec(encoders->audioDataSettings->audioCodec)}};
 }
 
-auto HYFileWriterOutputDestination::goesOnAfter(const Error& reason) -> std::optional<GoingOn> {
+bool HYFileWriterOutputDestination::hasUsualRoom() const {
     constexpr int64_t leastRoom = 256 << 20; // bytes
-    const bool hasUsualRoom = usual_ && usual_->bytesAvailable() > leastRoom;
+    return usual_ && usual_->bytesAvailable() > leastRoom;
+}
+
+// The usual folder takes the place of one that is missing or full.
+bool HYFileWriterOutputDestination::wouldBegin() const {
+    const auto own = recordSettings();
+    return (own->hasVideo() || own->hasAudio()) && own->folder() != usualFolder() && hasUsualRoom();
+}
+
+auto HYFileWriterOutputDestination::goesOnAfter(const Error& reason) -> std::optional<GoingOn> {
     const auto dispatcher = outputDispatcher();
     const auto next =
-        folderToGoOnIn({folder_, usualFolder(), hasUsualRoom}, reason, dispatcher ? dispatcher->secondsRunning() : 0);
+        folderToGoOnIn({folder_, usualFolder(), hasUsualRoom()}, reason, dispatcher ? dispatcher->secondsRunning() : 0);
     if (!next) return std::nullopt;
     const bool isOther = std::exchange(folder_, *next) != *next;
     isElsewhere_ |= isOther;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/core/outputs/BeginsUnready.h"
 #include "app/core/show/RecordingNotification.h"
 #include "app/kinds/writers/files/FileOutputDestination.h"
 #include "app/kinds/writers/recording/HYRecordSettings.h"
@@ -7,7 +8,7 @@
 namespace vela {
 
 // Records the program, or one source, with one mix. Each start makes a new file, and never touches one that exists.
-class HYFileWriterOutputDestination : public FileOutputDestination {
+class HYFileWriterOutputDestination : public FileOutputDestination, public BeginsUnready {
 public:
     using FileOutputDestination::FileOutputDestination;
     Ref<HYRecordSettings> recordSettings() const { return std::static_pointer_cast<HYRecordSettings>(settings()); }
@@ -19,6 +20,7 @@ public:
     Property<unsigned> timeRemainingStatus{this, "timeRemainingStatus", Plenty};
 
     QList<Ref<Object>> settingsInUse() const override;
+    bool wouldBegin() const override;
 
 protected:
     void beginRun(bool goesOn, const Done& begun) override; // after the user's "MovieRecordingDelay"
@@ -34,6 +36,7 @@ protected:
 private:
     void record(const Done& begun, int attempt = 1);
     void keepSourceOn(bool isWanted);
+    bool hasUsualRoom() const; // for some minutes
     // One recording, in as many files as it needs.
     struct Take {
         QList<QUrl> files;

@@ -1,6 +1,7 @@
 #include "WriterTest.h"
 #include "app/base/files/HYMovieUtilities.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/document/ShowCommands.h"
 #include "app/core/document/ShowStartValidation.h"
 #include "app/kinds/writers/recording/GoingOn.h"
 #include "app/kinds/writers/recording/HYRecordingManager.h"
@@ -157,9 +158,20 @@ TEST_F(Recording, WhatCannotBeginIsToldAndTheOthersGoOn) {
 // As when a show starts by itself after the machine, and a share or a slow disk comes later.
 TEST_F(Recording, BeginsInTheDefaultFolderWhileItsOwnIsNotMounted) {
     const QString share = folder.filePath("share");
+    manager->restoreWithDictionaryRepresentations({}); // a new show may have a recording that is ready
     const Recorder output = addRecording("Take.mov");
+    const auto images = addImages("Still.%extension");
     output->recordSettings()->recordLocation = share;
+    images->imageWriterSettings()->recordLocation = share;
     EXPECT_EQ(output->liveState(), HYLiveState::Off);
+    EXPECT_TRUE(eventually([&] { return show->commands()->isReady(HYShowStateProvider::Recording); }));
+    const auto warningOf = [](const Ref<HYOutputDestination>& started) {
+        const auto warning = validateShowStartFor({started});
+        return warning ? warning->reason : QString();
+    };
+    EXPECT_TRUE(eventually([&] { return warningOf(output).contains("is not there"); }));
+    EXPECT_FALSE(warningOf(output).contains("will not start"));
+    EXPECT_TRUE(warningOf(images).contains("will not start")) << "they are looked for in their folder";
     const auto folderOfNext = [&] {
         output->start();
         EXPECT_TRUE(records(output, 1));

@@ -1,5 +1,6 @@
 #include "PlatformTest.h"
 #include "app/base/shell/LaunchSteps.h"
+#include "app/core/document/ShowStartValidation.h"
 #include "libs/accounts/kinds/NMFacebookAccount.h"
 #include "libs/accounts/kinds/NMScreen9Account.h"
 #include "libs/accounts/web/YouTubeQuota.h"
@@ -105,6 +106,9 @@ TEST_F(Platforms, WhatIsStartedBeforeItsPlatformAnswersBeginsOnceThatDoes) {
         server(provider).setOutOfOrder(true);
         const auto output = addOutput(provider);
         serviceOf(output)->restoreWithDictionary(serviceOf(before)->dictionaryRepresentation());
+        output->settings->startOnShowStart = true;
+        const auto warning = validateShowStartFor({output});
+        EXPECT_FALSE(warning && warning->reason.contains("will not start"));
         output->start();
         ASSERT_TRUE(spinUntil([&] { return output->troubles->callsForUser(); }, 60000));
         EXPECT_TRUE(output->isActive());
