@@ -306,6 +306,23 @@ TEST_F(Fullscreen, StartedByAPhoneItLeavesTheKeyboardToWhoTypesOnThatScreen) {
     output->stop();
 }
 
+TEST_F(Fullscreen, AShowThatMakesRoomDoesNotHideWhereSomebodyTypes) {
+    const Screens screens({{"Desk", "640/100x800/100+0+0"}, {"Side", "640/100x800/100+640+0"}});
+    output->settings->setValueForKey("screenName", "Desk");
+    const auto main = make<WindowController>(), small = make<WindowController>();
+    new QMenuBar(main->window());
+    ASSERT_TRUE(testing::VirtualDesktop::open(main->window(), {20, 100, 500, 600}));
+    ASSERT_TRUE(testing::VirtualDesktop::open(small->window(), {800, 250, 300, 200}));
+    {
+        const ChangesFromElsewhere phone;
+        output->start();
+    }
+    ASSERT_TRUE(spinUntil([&] { return main->window()->x() >= 640; }, 10000));
+    EXPECT_TRUE(spinUntil([&] { return testing::VirtualDesktop::isAbove(small->window(), main->window()); }, 10000));
+    EXPECT_TRUE(testing::VirtualDesktop::hasKeyboard(small->window()));
+    output->stop();
+}
+
 TEST_F(Fullscreen, AWindowWhoseScreenIsUnpluggedComesWithinAnother) {
     const Screens screens({{"Desk", "640/100x800/100+0+0"}, {"Side", "640/100x800/100+640+0"}});
     const auto controller = make<WindowController>();

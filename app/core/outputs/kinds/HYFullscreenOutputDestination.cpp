@@ -147,14 +147,17 @@ void moveAllWindowsAway(bool comeBack = true) {
     auto& moved = movedWindows();
     moved.removeIf([](const MovedWindow& each) { return !each.isStillThere(); });
     const auto windows = existingWindowsInCurrentProcess();
+    bool makesRoom = false;
     for (QWidget* window : std::views::reverse(windows)) { // each is raised, and the one used last stays in front
         if (!window->isVisible() || dynamic_cast<PictureWindow*>(window)) continue;
         const QRect before = window->geometry();
         const bool filledScreen = window->isMaximized();
         moveWindowAway(window);
-        if (window->geometry() == before) continue;
-        window->raise(); // another show's may hide it there
-        if (!comeBack) continue;
+        const bool isMoved = window->geometry() != before;
+        makesRoom |= isMoved;
+        // Another show's may hide it there, and it may hide a smaller one, in which somebody types.
+        if (isMoved || (makesRoom && !isOfShow(window))) window->raise();
+        if (!isMoved || !comeBack) continue;
         const auto known = std::ranges::find(moved, window, [](const auto& each) { return each.window.data(); });
         if (known == moved.end())
             moved.append({window, before, filledScreen, window->geometry()});
