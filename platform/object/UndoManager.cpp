@@ -212,7 +212,8 @@ void UndoManager::keepDeletion() {
     if (step.actions.empty()) return;
     if (!step.name.isEmpty()) step.name += QStringLiteral(" (Remote)");
     step.isFromElsewhere = true;
-    step.number = s.open.number;
+    // What is protected from now on was changed before.
+    step.number = s.open.actions.empty() ? s.open.number++ : s.open.number;
     s.undo.push_back(std::move(step));
     dropped = s.dropOldest();
     post(UndoManagerDidCloseUndoGroupNotification);

@@ -215,6 +215,20 @@ TEST_F(UndoManagerTest, PassesOverStepsThatChangeWhatIsProtected) {
     EXPECT_EQ(format->name(), "Upright");
 }
 
+TEST_F(UndoManagerTest, WhatSomebodyElseDeletesIsProtectedLikeWhatIsChangedHere) {
+    const auto deleteFromElsewhere = [&] {
+        const ChangesFromElsewhere phone(undo);
+        undo->registerUndoOfValue(layer, "name", "Title");
+    };
+    deleteFromElsewhere();
+    undo->protect({layer});
+    EXPECT_FALSE(undo->canUndo());
+    deleteFromElsewhere();
+    undo->undo();
+    EXPECT_EQ(layer->name(), "Title") << "what is deleted meanwhile can be brought back";
+    EXPECT_FALSE(undo->canUndo());
+}
+
 TEST_F(UndoManagerTest, AGroupOpenedByHandOutlivesTurnsAndHoldsUndoBack) {
     undo->beginUndoGrouping();
     set("opacity", 0.5);
