@@ -27,9 +27,10 @@ bool HYAddMediaLargeFiles::isCopyProblematicForFiles(const QList<QUrl>& files, c
         const QStorageInfo volume(path);
         if (!volume.isValid()) return false;
         qint64 bytes = 0;
-        for (const QString& file : paths)
+        return std::ranges::any_of(paths, [&](const QString& file) {
             if (!canBeCloned(file, volume)) bytes += QFileInfo(file).size();
-        return bytes > harmlessBytes;
+            return bytes > harmlessBytes; // the rest may take longer than somebody waits
+        });
     };
     // One look for all of them: a disk that has to wake up would take its time for each.
     const auto far = std::find_if(paths.cbegin(), paths.cend(), isFarFile);

@@ -340,6 +340,9 @@ TEST(LargeFiles, OfADiskThatHasToWakeUpAreAskedForAtOnce) {
         films += QUrl::fromLocalFile(disk.path(name));
     }
     sleeping.stop();
+    ASSERT_TRUE(QFile::resize(disk.nearPath("here"), 2'000'000'000));
+    const auto withLarge = QList<QUrl>{QUrl::fromLocalFile(disk.path("here"))} + films;
+    EXPECT_TRUE(HYAddMediaLargeFiles::isCopyProblematicForFiles(withLarge, QUrl::fromLocalFile("/proc")));
     std::optional<bool> late;
     const double asked = hostSeconds();
     const auto hear = [&](bool areLarge) { late = areLarge; };
