@@ -35,7 +35,7 @@ const Phase& phase(LaunchSteps::Phase which) {
         {"will terminate",
          {"CloseDocuments", "PanelLights", "EndFeeds", "EndBroadcasts", "SaveAccounts", "VirtualAudioDriverReset",
           "DeckLinkBrowserStop", "CallRoomTLSCleanup", "WipePreferences"}},
-        {"has lost its display", {"StopOutputs", "EndBroadcasts", "PanelLights"}},
+        {"has lost its display", {"StopOutputs", "PanelLights", "EndBroadcasts"}},
     };
     return phases[which];
 }
