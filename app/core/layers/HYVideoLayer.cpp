@@ -454,9 +454,10 @@ bool HYVideoLayer::performTriggerEvent(const HYTriggerEvent& event) {
     const std::optional<bool> goesOn = showTriggerSwitches(triggerEvent(), event);
     if (!goesOn) return false;
     const Setting wanted = *goesOn ? editSetting() : nullptr;
-    if (wanted == requestedSetting()) return false; // a show ends in two moments: the second would cut off what leaves
-    changeLiveSetting(wanted);
-    return true;
+    const bool isOther = wanted != requestedSetting();
+    // A show ends in two moments: the second would cut off what leaves.
+    if (wanted || isOther) LiveSwitches::changeWithShow(*this, wanted);
+    return isOther;
 }
 
 bool HYVideoLayer::handleKeyEquivalent(const HYTriggerEvent& event) {

@@ -280,7 +280,7 @@ bool HYVideoLayerSetting::performTriggerEvent(const HYTriggerEvent& event) {
     if (isPressed)
         toggleActiveState();
     else if (const auto owner = layer())
-        owner->changeLiveSetting(*goesOn ? refOf(this) : nullptr);
+        LiveSwitches::changeWithShow(*owner, *goesOn ? refOf(this) : nullptr);
     return true;
 }
 

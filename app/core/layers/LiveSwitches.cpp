@@ -119,6 +119,17 @@ void LiveSwitches::add(const Ref<HYVideoLayer>& layer) {
     performWhatIsReady();
 }
 
+// A film that plays once leaves its layer on until the next show.
+void LiveSwitches::changeWithShow(HYVideoLayer& layer, const Ref<HYVideoLayerSetting>& setting) {
+    requireMainThread();
+    if (!setting || layer.requestedSetting() != setting) return layer.changeLiveSetting(setting);
+    if (layer.liveSetting() != setting) return; // it is about to come
+    std::list<AwaitedSource> sources;
+    QSet<const RenderedSource*> known;
+    await(layer, sources, known);
+    std::ranges::for_each(sources, &AwaitedSource::playAgainIfOver);
+}
+
 // Asks all sources, as some begin to bring their first picture only then, but none before the ones that it draws with
 // are there.
 bool LiveSwitches::isReady(const Cut& cut) {

@@ -9,6 +9,7 @@ namespace vela {
 
 class AwaitedSource;
 class HYVideoLayer;
+class HYVideoLayerSetting;
 class LayerStack;
 
 // Brings variants on air and takes layers off, between two frames of the program. What comes waits until the pictures
@@ -20,6 +21,9 @@ public:
 
     // Gives the layer what it is asked for: at once if that can be. An earlier request that still waits is void.
     void add(const Ref<HYVideoLayer>& layer);
+    // For a moment of the show, which brings a variant or takes the layer off. Where that variant is on air already, a
+    // film that is over begins anew.
+    static void changeWithShow(HYVideoLayer& layer, const Ref<HYVideoLayerSetting>& setting);
 
     // All that is asked for while one lives changes in one and the same frame.
     class Together {

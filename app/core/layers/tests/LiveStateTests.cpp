@@ -146,6 +146,22 @@ TEST_F(LiveState, AFilmThatIsOverPlaysAgainWhenItsLayerIsWantedBeforeItIsOff) {
     EXPECT_TRUE(film->playsAgain);
 }
 
+TEST_F(LiveState, AFilmThatIsOverPlaysAgainWithTheNextShow) {
+    for (const bool isOfVariant : {false, true}) {
+        const auto film = make<Film>(show);
+        show->sourceRepository->appendSource(film);
+        const Layer layer = addLayer();
+        layer->editSetting()->setSource(film, videoA);
+        (isOfVariant ? layer->editSetting()->triggerEvent : layer->triggerEvent) =
+            HYTriggerEventTypeStartAtShowDidStart;
+        layer->performTriggerEvent(HYTriggerEvent::triggerEventForStartAtShowDidStart());
+        ASSERT_TRUE(spinUntil([&] { return layer->liveState() == Live; }));
+        film->playsAgain = false;
+        layer->performTriggerEvent(HYTriggerEvent::triggerEventForStartAtShowDidStart());
+        EXPECT_TRUE(film->playsAgain) << isOfVariant;
+    }
+}
+
 TEST_F(LiveState, AFilmThatIsOverPlaysAgainWhenAnotherLayerWantsItToo) {
     const auto film = make<Film>(show), mask = make<Film>(show);
     for (const auto& source : {film, mask}) show->sourceRepository->appendSource(source);
