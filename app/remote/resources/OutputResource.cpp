@@ -1,6 +1,7 @@
 // Outputs, for remote control.
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/document/HYDocument.h"
+#include "app/core/outputs/BeginsUnready.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/outputs/HYWriterOutputDestination.h"
 #include "app/core/show/RecordingNotification.h"
@@ -29,7 +30,7 @@ QVariantMap attributes(const ApiObject& object) {
                            {"output-destination-type", output->typeIdentifier()},
                            {"icon", drawingOf(output->kind().iconType)},
                            {"live-state", liveStateText(output->liveState)},
-                           {"is-ready", output->isReadyToGoLive()},
+                           {"is-ready", output->isReadyToGoLive() || beginsUnready(*output)},
                            {"troubles", apiTroubles(*output->troubles())},
                            {"is-api-start-stoppable", output->isAPIStartStoppable()},
                            {"starts-with-show", settings->startOnShowStart()},

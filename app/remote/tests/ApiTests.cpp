@@ -323,6 +323,19 @@ TEST_F(Api, BindsSourcesAndGivesTheirPictures) {
     EXPECT_EQ(filter["data/relationships/source/data/id"], id);
 }
 
+TEST_F(Api, ARecordingWhoseFolderIsMissingBeginsElsewhereAsByHand) {
+    const QString type = "com.nemba.velaCast.outputDestination.fileRecording", stick = folder.filePath("stick");
+    const QString recording =
+        ask("POST", D + "/output-destinations",
+            QString(R"({"output-destination-type": "%1", "settings": {"location": "%2"}})").arg(type, stick))
+            .self();
+    EXPECT_TRUE(comesToBe(recording, "off"));
+    ASSERT_TRUE(eventually([&] { return get(recording)["data/attributes/is-ready"].toBool(); }));
+    EXPECT_EQ(ask("POST", recording + "/setLive").status, 200);
+    EXPECT_TRUE(comesToBe(recording, "live"));
+    ask("POST", recording + "/setOff");
+}
+
 TEST_F(Api, ARecordingIsStoppedWhenAllItsFilesAreClosed) {
     const QString type = "com.nemba.velaCast.outputDestination.fileRecording";
     const QString recording =
