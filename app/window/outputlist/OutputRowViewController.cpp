@@ -5,6 +5,7 @@
 #include "app/base/uikit/controls/kit/Card.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "app/base/uikit/controls/kit/TroubleRows.h"
+#include "app/core/outputs/BeginsUnready.h"
 #include "app/core/outputs/HYWriterOutputDestination.h"
 #include "app/core/outputs/UserStops.h"
 #include "app/window/outputlist/HYOutputDestinationDetailsViewController.h"
@@ -119,6 +120,7 @@ void OutputRowViewController::viewDidLoad() {
     follow("summaryText", &OutputRowViewController::updateTexts);
     follow("troubles.shown", &OutputRowViewController::updateTexts);
     follow("liveState", &OutputRowViewController::updateState);
+    follow("troubles.shown", &OutputRowViewController::updateState); // what it lacks may not keep it from starting
     follow("detailsViewIsCollapsed", &OutputRowViewController::updateDetails);
     for (const QString& name : {HYOutputDestinationDidStartNotification, HYOutputDestinationDidStopNotification})
         tokens_.push_back(NotificationCenter::shared().observe(this, name, output_.get(), [this](Notification&) {
@@ -151,7 +153,8 @@ void OutputRowViewController::commitTitle() {
 }
 
 void OutputRowViewController::updateState() {
-    const HYLiveState state = output_->liveState();
+    HYLiveState state = output_->liveState();
+    if (state == HYLiveState::Off && beginsUnready(*output_)) state = HYLiveState::Preview;
     const bool isStarting = output_->isWanted() && state != HYLiveState::Live; // perhaps once the run before has ended
     startButton_->setLiveState(isStarting ? HYLiveState::LiveStartup : state);
     const auto writing = std::dynamic_pointer_cast<HYWriterOutputDestination>(output_);

@@ -304,7 +304,8 @@ TEST_F(OutputList, RecordPaneChecksWhatIsTyped) {
 
     type("recordLocation", "/nowhere");
     EXPECT_EQ(errorOf("recordLocation"), "Invalid destination path.");
-    EXPECT_FALSE(find("startOrStopOutputDestination:")->isEnabled());
+    EXPECT_TRUE(eventually([&] { return find("startOrStopOutputDestination:")->isEnabled(); }))
+        << "it would begin in the usual folder";
     picture("record");
     undo();
     EXPECT_EQ(errorOf("recordLocation"), "");
