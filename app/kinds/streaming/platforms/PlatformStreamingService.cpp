@@ -131,7 +131,8 @@ void PlatformStreamingService::didLook(const Error& error, bool isOutage, Block 
     ++looks_;
     isSilent_ = isOutage;
     if (!isOutage && (!isMissing || misses_ > mostLooks)) return;
-    const int doublings = isMissing ? std::min(misses_, mostLooks) - 1 : mostLooks - 1; // nobody waits for the rest
+    // Nobody waits where nothing is missing, but viewers do for what was started.
+    const int doublings = isMissing ? std::min(misses_, isStarted_ ? 3 : mostLooks) - 1 : mostLooks - 1;
     Queue::main().after(firstPause * (1 << doublings), [weak = weakOf(this), again, looks = looks_] {
         const auto self = weak.lock();
         if (self && !self->isCleanedUp_ && self->looks_ == looks) again();

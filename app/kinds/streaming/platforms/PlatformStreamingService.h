@@ -46,7 +46,7 @@ public:
     void endStreamWithPendingReconnect(bool isReconnectPending, Ended done) final;
 
     // Before it looks again for a choice that it hasn't found. Each is twice as long as the one before, up to that
-    // before the last look. Tests don't wait for so long.
+    // before the last look, or up to the third while a start waits. Tests don't wait for so long.
     static inline Seconds firstPause{5};
 
     // ---- For the services and their helpers

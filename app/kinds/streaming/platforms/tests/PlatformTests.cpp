@@ -119,6 +119,21 @@ TEST_F(Platforms, WhatIsStartedBeforeItsPlatformAnswersBeginsOnceThatDoes) {
     }
 }
 
+// Once the network is there, viewers wait for the next look.
+TEST_F(Platforms, OneThatAStartWaitsForIsAskedOften) {
+    const QScopedValueRollback pause(PlatformStreamingService::firstPause, Seconds(0.1));
+    signIn(youtube);
+    server(youtube).setOutOfOrder(true);
+    const auto service = serviceOf(addOutput(youtube));
+    service->restoreWithDictionary({{"ytBroadcast", "news"}});
+    EXPECT_FALSE(prepare(service));
+    announceChangeOf(youtube);
+    const auto requests = [&] { return server(youtube).requests("/youtube/v3/liveBroadcasts").size(); };
+    const auto before = requests();
+    EXPECT_TRUE(spinUntil([&] { return requests() >= before + 2 * 8; }, 8000)) << "two make a look";
+    end(service);
+}
+
 TEST_F(Platforms, ABroadcastEndsThoughItsAccountIsRemovedOnAir) {
     RtmpServer nginx;
     ingestAt(nginx);
