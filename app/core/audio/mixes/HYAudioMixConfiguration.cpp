@@ -296,7 +296,7 @@ void HYAudioMixConfiguration::updateVolume(const Ref<Row>& row) {
     tellEngine(layer->connectedAudioSource());
 }
 
-// Who has them follow the program by mistake, or for a moment, gets the mix's own back.
+// Volumes that follow the program by mistake, or for a moment, leave the mix's own as they were.
 void HYAudioMixConfiguration::exchangeVolumes(bool areOfProgram) {
     std::lock_guard rowsLock(rowsMutex_);
     const auto own = std::exchange(ownVolumes_, {});

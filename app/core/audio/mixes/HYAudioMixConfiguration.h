@@ -121,7 +121,7 @@ private:
     std::shared_ptr<AudioUnit> dynamicsUnit() const;
     bool hasDynamics() const;
     Ref<Row> rowFor(const QString& layerIdentifier) const;
-    // The source's gain, and what it is but for a change of that kind.
+    // The source's gain now, and what it would be if no layer was changing from or to it.
     std::pair<float, float> volumesOfSource(const Ref<HYAudioSource>& source) const;
 
     const Weak<HYAudioGraph> audioEngine_;

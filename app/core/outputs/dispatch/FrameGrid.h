@@ -13,8 +13,8 @@ public:
     // For a frame that belongs `seconds` after the beginning. It follows the one before without a gap as long as that
     // is less than `tolerance` frames off, and less than anybody sees beside the sound. When it is later, slots stay
     // empty; when it is earlier, the one before was shorter than it told. One that belongs to its slot, too, gets none,
-    // and neither does one from before the beginning. What is off by most of a frame for long, as no camera has
-    // quite our clock, is brought back likewise.
+    // and neither does one from before the beginning. As no camera has quite our clock, what is off for long by most of
+    // a frame, and by 25 ms, is brought back likewise.
     std::optional<MediaTime> place(double seconds, const MediaTime& duration, double tolerance);
     // Of the last frame.
     MediaTime end() const { return end_; }
