@@ -105,9 +105,14 @@ Trouble PlatformStreamingService::missing() const {
             .weight = isLooking ? Trouble::Weight::Note : Trouble::Weight::Warning};
 }
 
-// With the first look still on its way it may be there, too.
+// A platform that is not set up on this computer is never asked.
 bool PlatformStreamingService::awaitsAnswer() const {
-    const bool isSought = enabled() && !readyForStreaming() && !chosenTitle().isEmpty();
+    return enabled() && account->isServiceSetUp() && lacksAnswer();
+}
+
+// With the first look still on its way it may be there, too.
+bool PlatformStreamingService::lacksAnswer() const {
+    const bool isSought = !readyForStreaming() && !chosenTitle().isEmpty();
     return isSought && (looks_ > 0 ? isSilent_ : !accessToken().isEmpty());
 }
 

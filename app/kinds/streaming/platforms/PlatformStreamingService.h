@@ -36,7 +36,7 @@ public:
     // Why the platform offers nothing, or not what was chosen, as a sentence; empty when nobody knows more.
     Property<QString> obstacle{this, "obstacle"};
     Trouble missing() const final;
-    bool awaitsAnswer() const override;
+    bool awaitsAnswer() const final;
     QStringList keyPathsAffecting(const QString& key) const override;
     QVariantMap dictionaryRepresentation() const override;
     void restoreWithDictionary(const QVariantMap& dictionary) override;
@@ -102,6 +102,8 @@ protected:
     // For another choice than before. Sets the title, which stands for it also when the platform's is empty.
     void rememberChoice(const QString& title, const QString& identifier);
 
+    // Whether it could begin but for an answer that has not come.
+    virtual bool lacksAnswer() const;
     virtual void prepare(bool isReconnect, Prepared done) = 0;
     // The connection is lost, and another will be tried.
     virtual void pause() {}

@@ -3,7 +3,9 @@
 #include "app/core/document/ShowStartValidation.h"
 #include "libs/accounts/kinds/NMFacebookAccount.h"
 #include "libs/accounts/kinds/NMScreen9Account.h"
+#include "libs/accounts/web/WebServices.h"
 #include "libs/accounts/web/YouTubeQuota.h"
+#include "platform/data/Files.h"
 #include "platform/data/Json.h"
 #include "platform/data/UserDefaults.h"
 
@@ -117,6 +119,16 @@ TEST_F(Platforms, WhatIsStartedBeforeItsPlatformAnswersBeginsOnceThatDoes) {
         EXPECT_TRUE(sendsPictures(output));
         EXPECT_TRUE(stops(output));
     }
+}
+
+TEST_F(Platforms, OneThatIsNotSetUpHereIsNotWaitedFor) {
+    signIn(twitch);
+    ASSERT_TRUE(writeFileAtomically(WebServices::shared().path(), "{}"));
+    WebServices::shared().load();
+    const auto output = addOutput(twitch);
+    output->start();
+    ASSERT_TRUE(output->isActive());
+    EXPECT_TRUE(spinUntil([&] { return !output->isActive(); }, 30000)) << "it would promise a stream";
 }
 
 // Once the network is there, viewers wait for the next look.

@@ -30,15 +30,15 @@ public:
     }
 
     bool readyForStreaming() const override { return enabled(); }
-    // The key and the servers are asked for apart: the line may come back between both.
-    bool awaitsAnswer() const override {
-        return enabled() && ((loadedStreamKey_.isEmpty() && isKeyAwaited_) || (!selectedServer() && isSilent()));
-    }
     QVariantMap dictionaryRepresentation() const override;
     void restoreWithDictionary(const QVariantMap& dictionary) override;
 
 protected:
     void setup() override;
+    // The key and the servers are asked for apart: the line may come back between both.
+    bool lacksAnswer() const override {
+        return (loadedStreamKey_.isEmpty() && isKeyAwaited_) || (!selectedServer() && isSilent());
+    }
     void prepare(bool isReconnect, Prepared done) override;
     void end(Ended done) override;
 
