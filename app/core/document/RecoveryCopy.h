@@ -4,6 +4,7 @@
 
 #include <QDateTime>
 #include <QUrl>
+#include <vector>
 
 namespace vela {
 
@@ -16,7 +17,8 @@ struct RecoveryCopy {
     QByteArray fingerprint; // of what was stored there
     QVariantMap media;      // the paths of the show's copies, or of what was to be copied, by their names in a package
     QDateTime changed;
-    bool isReadable = true; // else all but the folder is unknown
+    bool isReadable = true;          // else all but the folder is unknown
+    std::vector<RecoveryCopy> older; // copies of the same show, which go once this one is saved
 
     QString name() const; // of the show
 

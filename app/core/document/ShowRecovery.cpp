@@ -67,6 +67,7 @@ void ShowRecovery::takeOver(const RecoveryCopy& copy) {
     state_->claim.emplace(copy.folder);
     state_->isThere = true;
     isKept_ = true;
+    older_ = copy.older;
 }
 
 void ShowRecovery::begin() {
@@ -82,7 +83,12 @@ void ShowRecovery::update() {
     std::optional<ShowContents> contents;
     if (!document_.ignoresChanges() || saver.hasLeft()) contents = document_.changes().contents();
     const auto troubles = document_.showController->troubles();
-    if (!contents || !(saver.isSaving() || document_.changes().areThere(&*contents)))
+    const bool isSaved = contents && !saver.isSaving() && !document_.changes().areThere(&*contents);
+    if (isSaved && !older_.empty()) // with the latest state in the show, nobody goes back to one before it
+        marks_.async([older = std::exchange(older_, {})] {
+            for (const RecoveryCopy& copy : older) copy.remove();
+        });
+    if (!contents || isSaved)
         return setWish([state = state_.get(), troubles] {
             state->remove();
             troubles->withdraw(recovery);
