@@ -26,7 +26,7 @@ export class Mirror {
     #showPaths = new Set(); // in the server's order
     #asked = new Map(); // when the user last asked for something, by its reach
     #news = new Map(); // what somebody else has switched, by path: when, and whether it ran before
-    #pressed = {}; // the last switch: its path, and when
+    #pressed = {}; // the last switch: its path, when, and whether it ran
 
     get shows() {
         return [...this.#showPaths].map(path => this.resources.get(path)).filter(Boolean);
@@ -44,14 +44,16 @@ export class Mirror {
 
     // Somebody presses the switch of what lies there: whether it ran when they made up their mind. Nobody reacts at once
     // to a change that came from elsewhere, but whoever has asked for something since has looked. Null for the second half
-    // of a double click.
+    // of a double click. A panel's keys are played in rhythm, though: pressed again at once, that of a layer means the
+    // opposite of the press before, whose news may still be on their way.
     press(path) {
-        const now = performance.now(), last = this.#pressed;
-        this.#pressed = {path, at: now};
-        if (last.path === path && now - last.at < DOUBLE_CLICK) return null;
+        const now = performance.now(), last = this.#pressed, isAgain = last.path === path && now - last.at < DOUBLE_CLICK;
         const resource = this.resources.get(path), news = this.#news.get(path);
         const isUnseen = now - news?.at < REACTION_TIME && news.at > this.#askedAt(path);
-        return isUnseen ? news.ranBefore : Boolean(resource) && isRunning(resource);
+        const ran = isAgain ? !last.ran : isUnseen ? news.ranBefore : Boolean(resource) && isRunning(resource);
+        this.#pressed = {path, at: now, ran};
+        const isPlayed = window.velaCastPanel && path.includes('/layers/');
+        return isAgain && !isPlayed ? null : ran;
     }
 
     // The user asks for something there, and expects what follows from it.

@@ -57,10 +57,14 @@ const QString Presses = QStringLiteral(R"(
         'somebody else switched it while another layer was pressed':
             [[0, 'press', second, 'setLive'], [100, 'off', other], [400, 'press', other, 'setOff']],
         'a double click': [[0, 'press', second, 'setLive'], [200, 'press', second, undefined]],
+        'panel: a key that is played in rhythm':
+            [[0, 'press', second, 'setLive'], [150, 'press', second, 'setOff'], [300, 'press', second, 'setLive']],
+        'panel: a double press on what runs for long': [[0, 'press', show, 'setLive'], [200, 'press', show, undefined]],
     };
     const faults = [];
     for (const [title, steps] of Object.entries(cases)) {
         const connection = new Connection(() => {}), begin = now += 10000;
+        window.velaCastPanel = title.startsWith('panel');
         const show = (path, state) => connection.mirror.apply(
             {event: 'changed', data: {type: 'variants', links: {self: path}, attributes: {'live-state': state}}});
         connection.state = 'open';
