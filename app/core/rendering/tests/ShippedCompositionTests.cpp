@@ -201,6 +201,32 @@ TEST_F(ShippedCompositions, LayersFadeTheirSoundOnTheWayOut) {
     EXPECT_EQ(sounding, 4);
 }
 
+// A knock is over before it could have faded in.
+TEST_F(ShippedCompositions, EachSoundIsHeardFromItsFirstMoment) {
+    const auto renderer = layerNamed("AudioOnly");
+    const auto shareOf = [&](const QString& sound) {
+        double share = 0;
+        for (const QVariant& entry : renderer->valueForOutputKey("hyOut_SourceShares").toList())
+            if (entry.toMap()["source"] == sound) share += entry.toMap()["share"].toDouble();
+        return share;
+    };
+    renderer->setValue(true, HYProtocolInputOnAir);
+    double time = 0;
+    for (const QString sound : {"steps", "knock", "thunder"}) { // each while the one before still fades
+        renderer->setValue(sound, "hyIn_Source_TypeAudioIdentifier");
+        renderer->setValue(time > 0, HYProtocolInputSwitch);
+        for (int frame = 0; frame < 3; ++frame) {
+            draws(*renderer, time += 0.04);
+            EXPECT_GE(shareOf(sound), 1) << qPrintable(sound) << frame;
+            renderer->setValue(false, HYProtocolInputSwitch);
+        }
+    }
+    EXPECT_GT(shareOf("knock"), 0);
+    for (int change = 0; change < 2; ++change) draws(*renderer, time += 1);
+    EXPECT_EQ(shareOf("knock"), 0);
+    EXPECT_GE(shareOf("thunder"), 1);
+}
+
 TEST_F(ShippedCompositions, EditorsHideWhatHasNoEffect) {
     for (const auto& layer : templates<HYProtocolCompositionTemplate>("Compositions")) {
         const QString type = HYCompositionParameterPrefixInTransition + "Type",
