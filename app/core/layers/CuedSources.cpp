@@ -53,15 +53,17 @@ CuedSources::Sources CuedSources::choose() const {
         if (!layer->liveSetting()) likely += layer->settings();
 
     Sources chosen;
-    int room = mostCued;
+    // What is on air needs no room of the others. It is chosen to be ready again when it has gone off.
+    int room = mostCued, roomOfShown = mostCued;
     for (const auto& setting : std::as_const(likely))
         for (const auto& bound : setting->allSources()) {
             const auto* onDemand = dynamic_cast<const FirstPictureOnDemand*>(bound.get());
             const auto source = std::dynamic_pointer_cast<HYSource>(bound);
             if (!onDemand || !onDemand->canBeCued() || !source || chosen.contains(source)) continue;
-            if (const int cost = costOf(*source); cost <= room) {
+            int& left = source->renderingTarget() == HYRenderingTargetProgram ? roomOfShown : room;
+            if (const int cost = costOf(*source); cost <= left) {
                 chosen.append(source);
-                room -= cost;
+                left -= cost;
             }
         }
     return chosen;

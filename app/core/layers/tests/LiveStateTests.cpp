@@ -190,6 +190,21 @@ TEST_F(LiveState, TheFilmOfALayerThatIsOffIsKeptReady) {
     EXPECT_TRUE(spinUntil([&] { return !film->isCued; }));
 }
 
+TEST_F(LiveState, TheNextFilmIsKeptReadyHoweverManyAreOnAir) {
+    QList<Ref<Film>> films;
+    for (int i = 0; i < 9; ++i) {
+        films.append(make<Film>(show));
+        show->sourceRepository->appendSource(films.last());
+        const Layer layer = addLayer();
+        layer->editSetting()->setSource(films.last(), videoA);
+        if (i == 0) continue;
+        layer->toggleActiveState();
+        ASSERT_TRUE(spinUntil([&] { return layer->liveState() == Live; }));
+    }
+    drain(0.5); // it was ready while there were fewer
+    EXPECT_TRUE(spinUntil([&] { return films.first()->isCued.load(); }));
+}
+
 TEST_F(LiveState, ASourceWithoutAPictureHoldsUpNothingForLong) {
     const auto dead = addCamera();
     dead->scheduleVideoFrame(nullptr);
