@@ -30,7 +30,7 @@ public:
         std::lock_guard lock(mutex_);
         const Last* found = nullptr;
         for (const Last& each : all_) {
-            if (each.show.lock() == show) return each.recording;
+            if (each.isOf(show)) return each.recording;
             if (!found || each.order.stopped() > found->order.stopped()) found = &each;
         }
         return found ? found->recording : stored_;
@@ -53,8 +53,16 @@ protected:
 private:
     struct Last {
         Weak<Show> show;
+        QUrl file; // of the show
         LastRecording order;
         Recording recording;
+
+        // Also when that was read anew since, as by "Revert to Saved".
+        bool isOf(const Ref<Show>& other) const {
+            const auto own = show.lock();
+            const QUrl place = own ? own->fileURL() : file;
+            return own == other || (other && !place.isEmpty() && place == other->fileURL());
+        }
     };
 
     void didEnd(const QVariantMap& told) {
@@ -64,9 +72,11 @@ private:
         const auto earlier = told.value(RecordingEarlierFilesKey).value<QList<QUrl>>();
         {
             std::lock_guard lock(mutex_);
-            auto last = std::ranges::find_if(all_, [&](const Last& each) { return each.show.lock() == show; });
-            if (last == all_.end()) last = all_.insert(all_.end(), Last{show, {}, {}});
+            auto last = std::ranges::find_if(all_, [&](const Last& each) { return each.isOf(show); });
+            if (last == all_.end()) last = all_.insert(all_.end(), Last());
             if (!last->order.isNow(told)) return;
+            last->show = show;
+            last->file = show ? show->fileURL() : QUrl();
             last->recording = {earlier + QList{url}, ++count_};
         }
         NotificationCenter::shared().post(changed, this);
