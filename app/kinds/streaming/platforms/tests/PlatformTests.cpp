@@ -443,6 +443,27 @@ TEST_F(Platforms, ABroadcastThatIsOnAirFromElsewhereIsNotEndedFromHere) {
     }
 }
 
+// As on a weekend with several matches. YouTube has given all of them the channel's usual key.
+TEST_F(Platforms, BroadcastsThatAreOnAirTogetherHaveAStreamEach) {
+    youTube.setBroadcast({.id = "news", .title = "News", .boundStreamID = "bound"});
+    const auto first = as<HYYouTubeStreamingService>(addOutput(youtube)),
+               second = as<HYYouTubeStreamingService>(addOutput(youtube));
+    first->selectedBroadcast = first->broadcasts.at(0);
+    second->selectedBroadcast = second->broadcasts.at(1);
+    settleServices();
+    int prepared = 0;
+    for (const auto& each : {first, second})
+        each->prepareForStreamingAutomaticReconnect(false, [&](const Error& failure) { prepared += !failure; });
+    settleServices();
+    EXPECT_EQ(prepared, 2);
+    for (const auto& each : {first, second})
+        EXPECT_EQ(each->streamRTMPSettings->streamKey(),
+                  LocalPlatform::keyOf(youTube.broadcast(each->selectedBroadcast->id).boundStreamID));
+    EXPECT_NE(youTube.broadcast("early").boundStreamID, youTube.broadcast("news").boundStreamID);
+    EXPECT_EQ(youTube.createdStreams(), 1) << "the first one keeps its own";
+    for (const auto& each : {first, second}) end(each);
+}
+
 TEST_F(Platforms, AReopenedShowLeavesTheTextsAtYouTubeAlone) {
     for (const QString id : {"early", "news"}) {
         auto broadcast = youTube.broadcast(id);

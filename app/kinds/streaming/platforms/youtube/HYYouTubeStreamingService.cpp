@@ -9,6 +9,7 @@
 #include "libs/social/SocialReading.h"
 #include "libs/social/youtube/NMYouTubeClient.h"
 #include "platform/data/Values.h"
+#include "platform/object/WeakList.h"
 #include "platform/ui/Alert.h"
 
 namespace vela {
@@ -19,11 +20,18 @@ static constexpr Seconds afterglow(60);     // in which YouTube may still call a
 static constexpr Seconds autoStopped(90);   // after a stream, when its broadcast has ended if it does so by itself
 static constexpr Seconds startPatience(10); // with each question whose answer can be done without
 
+// Those of all open shows.
+static WeakList<HYYouTubeStreamingService>& allServices() {
+    static auto& all = *new WeakList<HYYouTubeStreamingService>;
+    return all;
+}
+
 HYYouTubeStreamingService::HYYouTubeStreamingService(Ref<NMAccount> account)
     : PlatformStreamingService(std::move(account), {"YouTube", "Y", "youtube"}) {}
 
 void HYYouTubeStreamingService::setup() {
     PlatformStreamingService::setup();
+    allServices().add(refOf(this));
     followAccount([this] {
         if (!accessToken().isEmpty()) loadBroadcasts(false);
     });
@@ -143,6 +151,7 @@ void HYYouTubeStreamingService::prepare(bool isReconnect, Prepared done) {
         return done(true);
     }
     started_ = selectedBroadcast();
+    streamID_ = QString();
     if (!started_) return done(false);
     openBroadcast = QString();
     statusBeforeStart_ = started_->status();
@@ -185,7 +194,17 @@ void HYYouTubeStreamingService::useBroadcast(const YouTubeStreamRequests::Found&
     }
     streamRTMPSettings->broadcastServerUrlString =
         WebServices::shared().address(NMYoutubeAccount::provider, "web", "/watch?v=" + percentEncoded(started_->id));
-    started_->boundStreamID.isEmpty() ? useNewStream(done) : useBoundStream(done);
+    streamID_ = isStreamTaken() ? QString() : started_->boundStreamID;
+    streamID_.isEmpty() ? useNewStream(done) : useBoundStream(done);
+}
+
+// YouTube gives all broadcasts of a channel one stream, unless the user makes others. Of several at once only the first
+// can have it.
+bool HYYouTubeStreamingService::isStreamTaken() const {
+    return std::ranges::any_of(allServices().all(), [this](const auto& each) {
+        const Broadcast& other = each->started_;
+        return other && other->id != started_->id && each->streamID_ == started_->boundStreamID;
+    });
 }
 
 bool HYYouTubeStreamingService::takeStream(const QVariantMap& stream) {
@@ -236,7 +255,7 @@ void HYYouTubeStreamingService::useNewStream(Prepared done) {
                                                    "to a given broadcast.");
             if (!isBound) return fail(outcome.arg("failed"));
             logProgress(outcome.arg("succeeded"));
-            started_->boundStreamID = id;
+            started_->boundStreamID = streamID_ = id;
             started_->start();
             done(true);
         });

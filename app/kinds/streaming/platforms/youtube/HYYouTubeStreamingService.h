@@ -59,12 +59,14 @@ private:
     void lookOnceReconnected();
     void lookWhetherItIsOver();
     void useBroadcast(const YouTubeStreamRequests::Found& found, Prepared done);
+    bool isStreamTaken() const;
     void useBoundStream(Prepared done);
     void useNewStream(Prepared done);
     bool takeStream(const QVariantMap& stream);
 
     YouTubeStreamRequests requests_{*this};
     Broadcast started_; // from the start to the end, whatever is selected meanwhile
+    QString streamID_;  // that it uses; empty until that is settled
     QString statusBeforeStart_;
     QString endedID_; // of the broadcast whose stream ended here last, and when that was
     Clock::time_point endedAt_;
