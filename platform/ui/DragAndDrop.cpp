@@ -95,7 +95,7 @@ void answerDrag(QDropEvent& event, DragOperation operation) {
 }
 
 bool leavesFilesInPlace(DragOperations allowed) {
-    return allowed == DragCopy || allowed == DragLink;
+    return allowed == DragLink || (allowed == DragCopy && qgetenv("XDG_SESSION_TYPE") != "wayland");
 }
 
 DragOperation operationForFiles(DragOperations allowed) {

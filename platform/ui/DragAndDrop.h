@@ -38,7 +38,8 @@ DragInfo dragInfo(const QDropEvent& event);
 // What a drop here would do, which the pointer shows, or what it has done, which the source learns.
 void answerDrag(QDropEvent& event, DragOperation operation);
 
-// Whether dragged files are to be referred to where they lie, instead of being copied: the drag leaves no choice.
+// Whether dragged files are to be referred to where they lie, instead of being copied: the drag leaves no choice. That
+// it may only copy tells nothing under Wayland, whose desktops pass on no more of what a file manager allows.
 bool leavesFilesInPlace(DragOperations allowed);
 // What to answer for files that are of use. Only what the drag offers can be answered.
 DragOperation operationForFiles(DragOperations allowed);

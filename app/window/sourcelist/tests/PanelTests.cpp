@@ -375,6 +375,18 @@ TEST_F(Drops, LargeFilesAreNotCopiedUnasked) {
     EXPECT_EQ(dropped->creator(), HYSourceOfCreation::User) << "compositions then choose their accounts themselves";
 }
 
+// Elsewhere the user holds a key. Wayland's desktops hand on all that comes from their file manager like this.
+TEST_F(Drops, FilesThatMayOnlyBeCopiedComeIntoTheShowUnderWayland) {
+    const Token session([before = qgetenv("XDG_SESSION_TYPE")] { qputenv("XDG_SESSION_TYPE", before); });
+    for (const auto& [kind, mode] :
+         {std::pair("wayland", HYFileReferenceModeCopiedIntoDocument), {"x11", HYFileReferenceModeAbsolutePath}}) {
+        qputenv("XDG_SESSION_TYPE", kind);
+        ASSERT_TRUE(drop({{{"file", picture(QString(kind) + ".png")}}}, nullptr, On, Qt::CopyAction));
+        const auto dropped = repository->sourcesWithKindOfClass<HYFileReferenceSource>().last();
+        EXPECT_EQ(dropped->fileReference()->referenceMode(), mode) << kind;
+    }
+}
+
 // ---- The picker
 
 Picker* search(HYSourceRepositoryViewController& panel, const QString& text) {
