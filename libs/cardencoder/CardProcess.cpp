@@ -59,6 +59,14 @@ void CardProcess::show(const AVFrame& picture) {
 Result<CardProcess::Answer> CardProcess::ask(CardRequest request, Seconds patience) {
     request.width = layout_.size.width(), request.height = layout_.size.height();
     if (send(socket_, &request, sizeof request, MSG_NOSIGNAL) != sizeof request) return mediaError("has ended");
+    return receive(patience);
+}
+
+bool CardProcess::answersLate(Seconds patience) {
+    return owesAnswer_ && receive(patience);
+}
+
+Result<CardProcess::Answer> CardProcess::receive(Seconds patience) {
     pollfd waiting{socket_, POLLIN};
     const auto limit = Clock::now() + clockSpan(patience);
     int ready = 0;
@@ -66,7 +74,8 @@ Result<CardProcess::Answer> CardProcess::ask(CardRequest request, Seconds patien
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(limit - Clock::now()).count();
         ready = poll(&waiting, 1, int(std::max<int64_t>(0, left)));
     } while (ready < 0 && errno == EINTR);
-    if (ready <= 0) return mediaError("does not answer");
+    owesAnswer_ = ready <= 0;
+    if (owesAnswer_) return mediaError("does not answer");
     CardAnswer answer;
     if (recv(socket_, &answer, sizeof answer, 0) != sizeof answer) return mediaError("has ended");
     const qsizetype configurationSize = answer.configurationSize, size = answer.size;

@@ -26,16 +26,20 @@ public:
     // The size is filled in. Fails also when no answer comes in time, or the process has ended; it can't be used any
     // more after that.
     Result<Answer> ask(CardRequest request, Seconds patience);
+    // Whether the answer that has not come in time comes after all, and is none of a failure.
+    bool answersLate(Seconds patience);
     // Puts a picture (NV12) of the right size where the process reads it.
     void show(const AVFrame& picture);
 
 private:
     CardProcess(QSize size, int socket) : layout_{size}, socket_(socket) {}
+    Result<Answer> receive(Seconds patience);
 
     const CardMemory layout_;
     const FileDescriptor socket_;
     MemoryBlock memory_;
     std::unique_ptr<ChildProcess> process_;
+    bool owesAnswer_ = false;
 };
 
 } // namespace vela

@@ -13,7 +13,8 @@ namespace {
 const QString answersKey = QStringLiteral("GraphicsCardEncoders"), passed = QStringLiteral("passed"),
               tooSlow = QStringLiteral("was too slow, perhaps as it had other work"),
               lastFailure = QStringLiteral("last failure");
-constexpr Seconds patienceWithDrivers(5), patienceWithTrial(20);
+// Drivers are large, and come from a disk that may be slow and busy. Nobody waits for a trial.
+constexpr Seconds patienceWithDrivers(10), patienceWithTrial(20);
 constexpr int daysLeftAlone = 30;
 constexpr double mostOfFrame = 0.5; // that a picture may take: there may be other streams, and other work
 
@@ -71,12 +72,12 @@ CardRequest asKind(CardRequest request, CardRequest::Kind kind) {
 }
 
 // Tries one way after the other until `use` is content with the card.
-void withEachCard(const CardRequest& stream,
+void withEachCard(const CardRequest& stream, Seconds patience,
                   const std::function<bool(std::unique_ptr<CardProcess>&, const QString& name)>& use) {
     for (const QString& way : CardProcess::waysToCards()) {
         auto process = CardProcess::start(way, {stream.width, stream.height});
         if (!process) return;
-        const auto name = process->ask({.kind = CardRequest::Name}, patienceWithDrivers);
+        const auto name = process->ask({.kind = CardRequest::Name}, patience);
         if (name && use(process, QString::fromUtf8(name->bytes))) return;
     }
 }
@@ -101,7 +102,7 @@ void checkCards(QSize size, VideoEncoderSettings settings) {
     const auto processors = VideoEncoder::create(fourCharCode("avc1"), size, settings);
     if (!processors) return;
     const CardRequest stream = requestLike(**processors, settings);
-    withEachCard(stream, [&](const auto& process, const QString& card) {
+    withEachCard(stream, patienceWithTrial, [&](const auto& process, const QString& card) {
         const QVariantMap known = allAnswers()[card].toMap();
         const QString before = known[kindOf(stream)].toString();
         if (isLeftAlone(known)) return false;
@@ -124,7 +125,7 @@ OpenCard openCheckedCard(const CardRequest& stream) {
     OpenCard open;
     if (std::ranges::none_of(allAnswers(), [&](const QVariant& card) { return isTrusted(card.toMap(), stream); }))
         return open;
-    withEachCard(stream, [&](auto& process, const QString& card) {
+    withEachCard(stream, patienceWithDrivers, [&](auto& process, const QString& card) {
         if (!isTrusted(allAnswers()[card].toMap(), stream)) return false;
         if (const auto opened = process->ask(asKind(stream, CardRequest::Open), patienceWithDrivers); !opened) {
             velaLog(LogStreaming, 2, // perhaps it has no room for one more

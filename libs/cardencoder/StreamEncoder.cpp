@@ -5,6 +5,7 @@
 #include "platform/object/Try.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
+#include "platform/threads/Queue.h"
 
 extern "C" {
 #include <libavutil/frame.h>
@@ -16,9 +17,19 @@ namespace {
 
 // With the card, for one picture. Nobody watches yet when the first is made.
 constexpr Seconds patience(1), patienceAtFirst(5);
+constexpr Seconds longestDelay(20); // of an answer that nobody waits for any more
 // A card that has hardly waited for pictures for so long is too slow: they pile up, and some are dropped.
 constexpr Seconds judgedSpan(3);
 constexpr double leastRest = 0.05; // of that
+
+// A machine that has no processor or memory to spare holds up the card's process, too. When that answers after all, the
+// card has not failed, and gets the next stream again.
+void giveUpCard(OpenCard card, const QString& failure) {
+    Queue(QStringLiteral("Late graphics card"), Queue::Serial, Queue::Quality::Utility)
+        .async([card = std::make_shared<OpenCard>(std::move(card)), failure] {
+            if (!card->process->answersLate(longestDelay)) distrustCard(card->name, failure);
+        });
+}
 
 class StreamEncoder : public VideoEncoder {
 public:
@@ -54,8 +65,7 @@ public:
             velaLog(LogStreaming, 2,
                     QStringLiteral("The processor goes on with the stream, as the encoder of %1 %2")
                         .arg(card_.name, failure));
-            distrustCard(card_.name, failure);
-            card_ = {};
+            giveUpCard(std::exchange(card_, {}), failure);
         }
         return processors_->encode(picture, forceKeyFrame);
     }

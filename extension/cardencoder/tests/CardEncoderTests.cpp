@@ -157,6 +157,20 @@ TEST_F(GraphicsCard, IsNotBlamedForALogout) {
     EXPECT_EQ(reportOnCards(), QStringList());
 }
 
+// As when the machine has no processor or memory to spare for a moment.
+TEST_F(GraphicsCard, IsNotBlamedForAnAnswerThatComesLate) {
+    setFault("");
+    checkCards(size, settings());
+    const auto encoder = createStreamEncoder(size, settings());
+    ASSERT_TRUE(encoder && (*encoder)->encode(SampleBuffer::video(pictureAt(0), {{1, 30}, {0, 30}})));
+    setFault("1500");
+    ASSERT_TRUE((*encoder)->encode(SampleBuffer::video(pictureAt(1), {{1, 30}, {1, 30}})));
+    EXPECT_FALSE((*encoder)->isHardwareAccelerated()) << "A stream can't wait for so long";
+    setFault("");
+    QThread::msleep(1500);
+    EXPECT_TRUE(open(settings()).process) << qPrintable(reportOnCards().join('\n'));
+}
+
 TEST_F(GraphicsCard, IsTrustedOnlyWithWhatItWasTriedWith) {
     setFault("");
     checkCards(size, settings());
