@@ -119,9 +119,10 @@ Result<CardCoder::Coded> Service::answer(const CardRequest& request) {
 }
 
 CardAnswer Service::handle(const CardRequest& request) {
+    const double begin = hostSeconds();
     layout_ = {{request.width, request.height}};
     const auto coded = answer(request);
-    CardAnswer answer{.isDone = bool(coded)};
+    CardAnswer answer{.isDone = bool(coded), .seconds = hostSeconds() - begin};
     uint8_t* to = memory_ + layout_.answer();
     const auto put = [&](const QByteArray& bytes) {
         to = std::copy(bytes.begin(), bytes.end(), to);

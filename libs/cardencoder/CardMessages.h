@@ -32,6 +32,7 @@ struct CardAnswer {
     // What lies in the memory behind the picture: first a new configuration for decoders, if any, then the coded
     // picture, a name, or what has gone wrong.
     int64_t configurationSize = 0, size = 0;
+    double seconds = 0; // that the card has taken
 };
 
 // How the memory is used that both see: a picture as NV12, and then the bytes of an answer.

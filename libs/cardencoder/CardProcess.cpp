@@ -85,7 +85,7 @@ Result<CardProcess::Answer> CardProcess::receive(Seconds patience) {
     const char* bytes = reinterpret_cast<const char*>(memory_.data) + layout_.answer();
     const QByteArray said(bytes + configurationSize, size);
     if (!answer.isDone) return mediaError(QString::fromUtf8(said));
-    return Answer{answer.isKeyFrame, QByteArray(bytes, configurationSize), said};
+    return Answer{answer.isKeyFrame, QByteArray(bytes, configurationSize), said, answer.seconds};
 }
 
 } // namespace vela

@@ -22,6 +22,7 @@ public:
     struct Answer {
         bool isKeyFrame = false;
         QByteArray configuration, bytes;
+        double seconds = 0; // that the card has taken
     };
     // The size is filled in. Fails also when no answer comes in time, or the process has ended; it can't be used any
     // more after that.

@@ -18,9 +18,10 @@ namespace {
 // With the card, for one picture. Nobody watches yet when the first is made.
 constexpr Seconds patience(1), patienceAtFirst(5);
 constexpr Seconds longestDelay(20); // of an answer that nobody waits for any more
-// A card that has hardly waited for pictures for so long is too slow: they pile up, and some are dropped.
+// A card that has hardly waited for pictures for so long is too slow: they pile up, and some are dropped. But where it
+// was at work itself for a smaller part of that time, the processors hold it up, and encoding would take them longer.
 constexpr Seconds judgedSpan(3);
-constexpr double leastRest = 0.05; // of that
+constexpr double leastRest = 0.05, leastWork = 0.6; // of that
 
 // A machine that has no processor or memory to spare holds up the card's process, too. When that answers after all, the
 // card has not failed, and gets the next stream again.
@@ -72,10 +73,9 @@ public:
 
 private:
     void judgeSpeed(bool isFirst) {
-        const bool isTooSlow = !isFirst && rested_ < leastRest * Seconds(doneAt_ - judgedFrom_);
-        judgedFrom_ = doneAt_;
-        rested_ = {};
-        if (!isTooSlow) return;
+        const Seconds span = doneAt_ - std::exchange(judgedFrom_, doneAt_);
+        const Seconds rested = std::exchange(rested_, {}), worked = std::exchange(worked_, {});
+        if (isFirst || rested >= leastRest * span || worked < leastWork * span) return;
         velaLog(
             LogStreaming, 2,
             QStringLiteral("The processor goes on with the stream, as the encoder of %1 is too slow").arg(card_.name));
@@ -93,6 +93,7 @@ private:
                                 .bitRate = bitRate_,
                                 .isKeyFrame = forceKeyFrame || !nextKeyFrame_.isValid() || time >= nextKeyFrame_},
                                format_ ? patience : patienceAtFirst));
+        worked_ += Seconds(coded.seconds);
         if (coded.isKeyFrame) nextKeyFrame_ = time + keyFrameInterval_;
         if (!coded.configuration.isEmpty()) {
             auto format = std::make_shared<FormatDescription>(*processors_->format());
@@ -111,8 +112,8 @@ private:
     MediaTime nextKeyFrame_;
     std::shared_ptr<const FormatDescription> format_; // of what the card makes
     const CardRequest stream_;
-    Clock::time_point doneAt_, judgedFrom_; // the end of the last picture; since when `rested_` counts
-    Seconds rested_{};
+    Clock::time_point doneAt_, judgedFrom_; // the end of the last picture; since when the next two count
+    Seconds rested_{}, worked_{};
     std::atomic<int64_t> bitRate_;
 };
 

@@ -129,6 +129,19 @@ TEST_F(GraphicsCard, GivesTheStreamBackWhenPicturesPileUp) {
     EXPECT_TRUE(open(other).process) << "It was too slow for that kind alone";
 }
 
+TEST_F(GraphicsCard, KeepsTheStreamWhileTheProcessorsAreTooSlow) {
+    setFault("");
+    checkCards(size, settings());
+    const auto encoder = createStreamEncoder(size, settings());
+    ASSERT_TRUE(encoder && (*encoder)->isHardwareAccelerated());
+    const PixelBufferRef large = PixelBuffer::create({7680, 4320}); // to be made smaller before the card gets it
+    ASSERT_TRUE(large);
+    const auto end = Clock::now() + std::chrono::seconds(5);
+    for (int i = 0; Clock::now() < end; ++i)
+        ASSERT_TRUE((*encoder)->encode(SampleBuffer::video(large, {{1, 30}, {i, 30}})));
+    EXPECT_TRUE((*encoder)->isHardwareAccelerated());
+}
+
 // All programs of a session are told to end, also in the middle of a stream or a check.
 TEST_F(GraphicsCard, IsNotBlamedForALogout) {
     setFault("");
