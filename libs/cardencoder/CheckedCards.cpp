@@ -13,8 +13,8 @@ namespace {
 const QString answersKey = QStringLiteral("GraphicsCardEncoders"), passed = QStringLiteral("passed"),
               tooSlow = QStringLiteral("was too slow, perhaps as it had other work"),
               lastFailure = QStringLiteral("last failure");
-// Drivers are large, and come from a disk that may be slow and busy. Nobody waits for a trial.
-constexpr Seconds patienceWithDrivers(10), patienceWithTrial(20);
+// Drivers are large, and come from a disk that may be slow and busy. A stream can't wait for that, but a trial can.
+constexpr Seconds patienceWithDrivers(5), patienceWithTrial(20);
 constexpr int daysLeftAlone = 30;
 constexpr double mostOfFrame = 0.5; // that a picture may take: there may be other streams, and other work
 

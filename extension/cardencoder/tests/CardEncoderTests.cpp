@@ -259,7 +259,7 @@ TEST_F(GraphicsCard, GivesTheStreamBackWhenItFails) {
     checkCards(size, settings());
     const QVariantMap answers = UserDefaults::standard().storedValues();
     RtmpServer server;
-    for (const QByteArray fault : {"", "refuses", "hangs", "dies", "green"}) {
+    for (const QByteArray fault : {"", "refuses", "dies", "green", "hangs"}) { // the last counts against it much later
         SCOPED_TRACE(fault.constData());
         setFault("");
         for (auto answer = answers.begin(); answer != answers.end(); ++answer)
