@@ -24,6 +24,7 @@ namespace {
 using OutputError = HYOutputDestinationError;
 
 constexpr int attemptsAtAFreeName = 100;
+constexpr Seconds patienceWithLastDisk(120);
 const QString roomOnDisk = QStringLiteral("room on the disk"); // a subject of issues
 
 QString usualFolder() {
@@ -137,6 +138,9 @@ Result<Ref<HYOutputDispatcher>> HYFileWriterOutputDestination::dispatcherForRun(
 void HYFileWriterOutputDestination::runDidBegin() {
     FileOutputDestination::runDidBegin();
     keepSourceOn(false);
+    // A disk may be silent for a while when much is written to it, and from here the recording can go on nowhere else.
+    if (folder_ == usualFolder())
+        std::static_pointer_cast<MovieFileWriter>(writer())->setPatience(patienceWithLastDisk);
     lastFileRecordingURL = writer()->URL();
     take_->files.append(lastFileRecordingURL);
     HYRecordingManager::sharedManager().recordingDidBegin(lastFileRecordingURL);

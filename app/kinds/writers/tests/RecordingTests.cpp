@@ -449,6 +449,27 @@ TEST_F(Recording, WhatASlowDiskLosesAfterTheEndIsTold) {
     }
 }
 
+// As while others copy films to it.
+TEST_F(Recording, InTheDefaultFolderOutlastsADiskThatIsSilentForLong) {
+    const SilentVolume disk;
+    if (!disk.isMounted()) GTEST_SKIP() << "no such volumes here";
+    const QString usual = QFileInfo(disk.path("here")).path();
+    ASSERT_TRUE(writeFileAtomically(qEnvironmentVariable("XDG_CONFIG_HOME") + "/user-dirs.dirs",
+                                    "XDG_VIDEOS_DIR=\"" + QFile::encodeName(usual) + "\"\n"));
+    const Recorder output = addRecording();
+    output->recordSettings()->recordLocation = usual;
+    output->start();
+    ASSERT_TRUE(records(output, 30));
+    disk.stop();
+    EXPECT_FALSE(spinUntil([&] { return !output->isLive(); }, 40000));
+    EXPECT_TRUE(std::ranges::any_of(output->troubles->shown(),
+                                    [](const Trouble& one) { return one.text.contains("wait to be written"); }));
+    disk.goOn();
+    output->stop();
+    ASSERT_TRUE(eventually([&] { return closed.size() == 1; }));
+    EXPECT_GT(probe(closed[0], "format=duration").value(0).toDouble(), 38) << "the rest was lost";
+}
+
 TEST_F(Recording, BeginsInTheDefaultFolderWhenItsDiskSleepsOn) {
     const SilentVolume disk;
     if (!disk.isMounted()) GTEST_SKIP() << "no such volumes here";
