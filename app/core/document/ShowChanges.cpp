@@ -2,6 +2,7 @@
 
 #include "app/core/document/HYDocument.h"
 #include "app/core/document/ShowGatherer.h"
+#include "app/core/document/ShowSaver.h"
 #include "app/core/show/ShowAttachment.h"
 #include "app/core/sources/HYSource.h"
 #include "app/core/undo/DocumentUndo.h"
@@ -106,7 +107,8 @@ bool ShowChanges::areThere(const ShowContents* gathered) {
     requireMainThread();
     if (document_.isClosed()) return false;
     const double begin = hostSeconds();
-    const QString found = stored_ ? differenceFrom(gathered ? gathered->propertyList : gather()) : QStringLiteral("");
+    const bool isStored = stored_ && !document_.saver().isDeleted();
+    const QString found = isStored ? differenceFrom(gathered ? gathered->propertyList : gather()) : QStringLiteral("");
     const bool areThere = !found.isNull();
     if (document_.undo->isEdited() != areThere) {
         if (areThere) velaLog(LogUndo, 3, QStringLiteral("The show differs from what is stored: ") + found);

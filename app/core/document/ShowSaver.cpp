@@ -231,7 +231,7 @@ void ShowSaver::gatherAgain(Save& save) const {
 void ShowSaver::adopt(Save& save, const QByteArray& fingerprint, std::shared_ptr<OpenPackage> opened) {
     fingerprint_ = fingerprint;
     stored_ = {};
-    isOutdated_ = false;
+    isOutdated_ = isDeleted_ = false;
     document_.showController->troubles->withdraw("stored");
     if (opened) use(std::move(opened));
     if (document_.uniqueIdentifier() != save.identifier) document_.uniqueIdentifier = save.identifier;
@@ -343,8 +343,10 @@ void ShowSaver::lookAtStored() {
     if (std::exchange(isLooking_, true)) return;
     const ShowPackage package(document_.fileURL().toLocalFile());
     const auto look = [package, before = stored_] {
-        const QDateTime written = QFileInfo(package.documentPath()).lastModified();
-        return Stored{written, written == before.written ? before.fingerprint : package.fingerprint()};
+        const QFileInfo document(package.documentPath());
+        const QDateTime written = document.lastModified();
+        return Stored{written, written == before.written ? before.fingerprint : package.fingerprint(),
+                      document.exists()};
     };
     Queue::global(Queue::Quality::Utility).async([weak = weakOf(&document_), package, look, known = fingerprint_] {
         const auto now = lookAtFile(package.path(), playingPatience, look);
@@ -355,22 +357,30 @@ void ShowSaver::lookAtStored() {
 }
 
 // Whoever keeps a spare computer up to date copies the show there, also while it is open, and would go on air with the
-// old one. What is not as it was at the look before may still be on its way.
+// old one. What is not as it was at the look before may still be on its way. And who tidies up in the file manager may
+// delete the show that is on air.
 void ShowSaver::didLook(const std::optional<Stored>& now, const QByteArray& fingerprint) {
     isLooking_ = false;
     const bool wasSaved = !saves_.empty() || fingerprint != fingerprint_;
     if (!now || wasSaved || document_.isClosed()) return;
-    const bool isWhole = std::exchange(stored_, *now).written == now->written;
+    const Stored before = std::exchange(stored_, *now);
+    const bool isWhole = before.written == now->written;
     isOutdated_ = isWhole && !now->fingerprint.isEmpty() && now->fingerprint != fingerprint_;
+    isDeleted_ = !before.isThere && !now->isThere && package_->hasItsDisk(); // not one that is just being renamed
     const auto troubles = document_.showController->troubles();
-    if (!isOutdated_) return troubles->withdraw("stored");
-    const auto revert = [weak = weakOf(&document_)] {
-        if (const auto document = weak.lock()) document->perform("revertDocumentToSaved:", {});
+    if (!isOutdated_ && !isDeleted_) return troubles->withdraw("stored");
+    const auto mend = [weak = weakOf(&document_), action = isDeleted_ ? "saveDocument:" : "revertDocumentToSaved:"] {
+        if (const auto document = weak.lock()) document->perform(action, {});
     };
+    if (isDeleted_)
+        return troubles->tell("stored", {.text = "The folder of this show has been deleted or moved away",
+                                         .advice = "It is still open here. Save it before you close it.",
+                                         .remedy = "Save",
+                                         .mend = mend});
     troubles->tell("stored", {.text = "Another program has saved this show",
                               .advice = "It is open here as it was before.",
                               .remedy = "Revert to Saved",
-                              .mend = revert});
+                              .mend = mend});
 }
 
 // From the trash its media are still played, but the show stays where it was: the next save brings it back. Not while

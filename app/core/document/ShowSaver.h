@@ -46,6 +46,8 @@ public:
     const QByteArray& fingerprint() const { return fingerprint_; }
     // Whether another program had saved into the package by the last look, some seconds ago.
     bool isOutdated() const { return isOutdated_; }
+    // Whether there was no package by then, though its disk is there: nobody has the show but who has it open.
+    bool isDeleted() const { return isDeleted_; }
     // The show has just been read. Films may be on their way into it, as when it was saved last: that save is not over.
     void goOn();
 
@@ -66,6 +68,7 @@ private:
     struct Stored {
         QDateTime written;
         QByteArray fingerprint; // empty when there is none
+        bool isThere = true;
     };
 
     void append(Save save);
@@ -105,7 +108,7 @@ private:
     std::shared_ptr<OpenPackage> package_;
     Timer followTimer_, storedTimer_;
     Stored stored_; // as it was at the last look since it was saved here
-    bool isLooking_ = false, isOutdated_ = false;
+    bool isLooking_ = false, isOutdated_ = false, isDeleted_ = false;
 };
 
 } // namespace vela

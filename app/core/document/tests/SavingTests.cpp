@@ -1011,6 +1011,22 @@ TEST_F(Saving, AShowFollowsItsPackageAndIsBroughtBackFromTheTrash) {
     EXPECT_EQ(asked, QStringList());
 }
 
+// By who tidies up in the file manager, and empties the trash later.
+TEST_F(Saving, AShowThatWasDeletedIsNotClosedWithoutAQuestion) {
+    storeNewsShow();
+    const auto show = open(path);
+    EXPECT_FALSE(show->isDocumentEdited());
+    const QString trash = folder.filePath("Trash/files");
+    ASSERT_TRUE(QDir().mkpath(trash) && moveItem(path, trash + "/News.hyshow"));
+    const auto troubles = show->showController->troubles();
+    ASSERT_TRUE(spinUntil([&] { return troubles->gravest().remedy == "Save"; }, 30000));
+    answers = {"Save"};
+    EXPECT_TRUE(closes(show));
+    EXPECT_EQ(asked, QStringList("Do you want to save the changes made to the document \"News\"?"));
+    ASSERT_TRUE(removeItem(trash));
+    EXPECT_TRUE(shows(*open(path), Qt::blue));
+}
+
 TEST_F(Saving, AShowStaysWhereItIsWhenItsDiskWasPulledOut) {
     SilentVolume disk;
     if (!disk.isMounted()) GTEST_SKIP() << "no such volumes here";
