@@ -67,8 +67,10 @@ void ShowClosing::askUser(const Alert& alert, const std::function<void(int)>& an
 void ShowClosing::askAboutChanges() {
     const Alert alert(
         QStringLiteral("Do you want to save the changes made to the document \"%1\"?").arg(document_.displayName()),
-        document_.saver().isDeleted() ? "Its folder has been deleted, so all of it will be lost if you don't save it."
-                                      : "Your changes will be lost if you don't save them.",
+        document_.saver().isDeleted()
+            ? "Its folder has been deleted or moved away. Unless you have it elsewhere, all of it will be lost if you "
+              "don't save it."
+            : "Your changes will be lost if you don't save them.",
         {document_.fileURL().isEmpty() ? "Save…" : "Save", "Cancel", "Don't Save"});
     askUser(alert,
             [this](int answer) { answer == Alert::FirstButton ? save() : loseChanges(answer == Alert::ThirdButton); });

@@ -16,6 +16,7 @@
 #include "platform/ui/Alert.h"
 
 #include <QFileInfo>
+#include <filesystem>
 
 namespace vela {
 
@@ -43,6 +44,15 @@ Alert noticeOfLostMedia(const QStringList& names) {
     alert.style = Alert::Critical;
     alert.holdsUp = false; // a film's copy may end while the show is on air
     return alert;
+}
+
+// Not what lies on a disk that only tells of errors, nor on a share that the desktop has let go.
+bool isGone(const QString& path) {
+    const auto isMissing = [](const QByteArray& place) {
+        std::error_code error;
+        return std::filesystem::status(place.toStdString(), error).type() == std::filesystem::file_type::not_found;
+    };
+    return isMissing(QFile::encodeName(path)) && !isMissing(farMountPath(path) + '/');
 }
 
 void reportLostPasswords(const Error& error) {
@@ -343,10 +353,9 @@ void ShowSaver::lookAtStored() {
     if (std::exchange(isLooking_, true)) return;
     const ShowPackage package(document_.fileURL().toLocalFile());
     const auto look = [package, before = stored_] {
-        const QFileInfo document(package.documentPath());
-        const QDateTime written = document.lastModified();
+        const QDateTime written = QFileInfo(package.documentPath()).lastModified();
         return Stored{written, written == before.written ? before.fingerprint : package.fingerprint(),
-                      document.exists()};
+                      isGone(package.path())};
     };
     Queue::global(Queue::Quality::Utility).async([weak = weakOf(&document_), package, look, known = fingerprint_] {
         const auto now = lookAtFile(package.path(), playingPatience, look);
@@ -366,7 +375,7 @@ void ShowSaver::didLook(const std::optional<Stored>& now, const QByteArray& fing
     const Stored before = std::exchange(stored_, *now);
     const bool isWhole = before.written == now->written;
     isOutdated_ = isWhole && !now->fingerprint.isEmpty() && now->fingerprint != fingerprint_;
-    isDeleted_ = !before.isThere && !now->isThere && package_->hasItsDisk(); // not one that is just being renamed
+    isDeleted_ = before.isGone && now->isGone && package_->hasItsDisk(); // not one that is just being renamed
     const auto troubles = document_.showController->troubles();
     if (!isOutdated_ && !isDeleted_) return troubles->withdraw("stored");
     const auto mend = [weak = weakOf(&document_), action = isDeleted_ ? "saveDocument:" : "revertDocumentToSaved:"] {
@@ -374,7 +383,7 @@ void ShowSaver::didLook(const std::optional<Stored>& now, const QByteArray& fing
     };
     if (isDeleted_)
         return troubles->tell("stored", {.text = "The folder of this show has been deleted or moved away",
-                                         .advice = "It is still open here. Save it before you close it.",
+                                         .advice = "It is still open here. Save it again unless you have it elsewhere.",
                                          .remedy = "Save",
                                          .mend = mend});
     troubles->tell("stored", {.text = "Another program has saved this show",

@@ -68,7 +68,7 @@ private:
     struct Stored {
         QDateTime written;
         QByteArray fingerprint; // empty when there is none
-        bool isThere = true;
+        bool isGone = false;
     };
 
     void append(Save save);

@@ -1014,12 +1014,16 @@ TEST_F(Saving, AShowFollowsItsPackageAndIsBroughtBackFromTheTrash) {
 // By who tidies up in the file manager, and empties the trash later.
 TEST_F(Saving, AShowThatWasDeletedIsNotClosedWithoutAQuestion) {
     storeNewsShow();
-    const auto show = open(path);
+    const QString other = folder.filePath("Other.hyshow"), trash = folder.filePath("Trash/files");
+    ASSERT_TRUE(copyItem(path, other) && QDir().mkpath(trash));
+    const auto show = open(path), replaced = open(other);
     EXPECT_FALSE(show->isDocumentEdited());
-    const QString trash = folder.filePath("Trash/files");
-    ASSERT_TRUE(QDir().mkpath(trash) && moveItem(path, trash + "/News.hyshow"));
+    // A newer one comes there file by file, as from a spare computer.
+    ASSERT_TRUE(moveItem(other, trash + "/Other.hyshow") && QDir().mkdir(other));
+    ASSERT_TRUE(moveItem(path, trash + "/News.hyshow"));
     const auto troubles = show->showController->troubles();
     ASSERT_TRUE(spinUntil([&] { return troubles->gravest().remedy == "Save"; }, 30000));
+    EXPECT_FALSE(spinUntil([&] { return replaced->saver().isDeleted(); }, 3500));
     answers = {"Save"};
     EXPECT_TRUE(closes(show));
     EXPECT_EQ(asked, QStringList("Do you want to save the changes made to the document \"News\"?"));
