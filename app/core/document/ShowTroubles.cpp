@@ -93,18 +93,33 @@ NamedTroubles ShowTroubles::beforeOutputs(const Show& show) {
 
 void ShowTroubles::activate() {
     const auto owner = show();
-    const auto follow = [this](Object& object, const char* keyPath) {
-        tokens_.push_back(object.observe(this, keyPath, Initial, [this](const Change&) { updateSoon(); }));
-    };
-    follow(*owner->showController, "troubles.shown");
-    follow(*owner->sourceRepository, "sources.troubles.shown");
-    follow(*owner->sourceRepository, "sources.tallyState"); // whether anything uses it
-    follow(*owner->sourceRepository, "sources.name");
-    follow(*owner->layers->layersController, "arrangedObjects.troubles.shown");
-    follow(*owner->layers->layersController, "arrangedObjects.name");
-    follow(*owner->layers->layersController, "arrangedObjects.settingsController.arrangedObjects.allSources");
-    follow(*owner->outputDestinationManager, "outputDestinations.troubles.shown");
-    follow(*owner->outputDestinationManager, "outputDestinations.title");
+    tokens_.push_back(owner->sourceRepository->observe(this, "sources", New | Old | Initial,
+                                                       [this](const Change& change) { sourcesDidChange(change); }));
+    tokens_.push_back(follow(*owner->showController, "troubles.shown"));
+    for (const char* keyPath : {"arrangedObjects.troubles.shown", "arrangedObjects.name",
+                                "arrangedObjects.settingsController.arrangedObjects.allSources"})
+        tokens_.push_back(follow(*owner->layers->layersController, keyPath));
+    for (const char* keyPath : {"outputDestinations.troubles.shown", "outputDestinations.title"})
+        tokens_.push_back(follow(*owner->outputDestinationManager, keyPath));
+}
+
+void ShowTroubles::cleanup() {
+    tokens_.clear();
+    ofSources_.clear();
+}
+
+Token ShowTroubles::follow(Object& object, const char* keyPath) {
+    return object.observe(this, keyPath, Initial, [this](const Change&) { updateSoon(); });
+}
+
+// Each by itself. A path through their list asks all of them whenever one comes or goes, and with a folder of photos
+// the show would obey nobody for a minute.
+void ShowTroubles::sourcesDidChange(const Change& change) {
+    for (const auto& gone : change.old<QList<Ref<HYSource>>>()) ofSources_.erase(gone.get());
+    for (const auto& source : change.value<QList<Ref<HYSource>>>())
+        for (const char* keyPath : {"troubles.shown", "tallyState", "name"}) // the second: whether anything uses it
+            ofSources_[source.get()].push_back(follow(*source, keyPath));
+    updateSoon();
 }
 
 // Many sources and outputs change together.

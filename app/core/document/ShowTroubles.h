@@ -3,6 +3,8 @@
 #include "app/base/shell/events/Troubles.h"
 #include "app/core/show/ShowAttachment.h"
 
+#include <map>
+
 namespace vela {
 
 class HYOutputDestination;
@@ -42,14 +44,17 @@ public:
     static NamedTroubles beforeOutputs(const Show& show);
 
     void activate() override;
-    void cleanup() override { tokens_.clear(); }
+    void cleanup() override;
 
 private:
+    Token follow(Object& object, const char* keyPath);
+    void sourcesDidChange(const Change& change);
     void updateSoon();
     void update();
 
     std::atomic<bool> willUpdate_ = false;
     std::vector<Token> tokens_;
+    std::map<const Object*, std::vector<Token>> ofSources_; // the main thread's
 };
 
 } // namespace vela

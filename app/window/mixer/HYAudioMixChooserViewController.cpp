@@ -116,7 +116,9 @@ void HYAudioMixChooserViewController::viewWillAppear() {
 
 void HYAudioMixChooserViewController::updateMenuOn(const QString& notification, const Object* sender) {
     tokens_.push_back(NotificationCenter::shared().observe(
-        this, notification, sender, [this](Notification&) { updateAudioMixMenu(); }, dispatch_async_to_main_if_needed));
+        this, notification, sender,
+        [this](Notification&) { performCoalesced(refOf(this), "menu", [this] { updateAudioMixMenu(); }); },
+        dispatch_async_to_main_if_needed));
 }
 
 void HYAudioMixChooserViewController::updateAudioMixMenu() {

@@ -47,7 +47,10 @@ void HYVideoProviderViewController::viewDidLoad() {
     for (const QString& name :
          {HYSourceRepositorySourceMenuesNeedsUpdateNotification, HYSourceNameDidChangeNotification})
         tokens_.push_back(center.observe(
-            this, name, nullptr, [this](Notification&) { createVideoSelectionMenu(); },
+            this, name, nullptr,
+            [this](Notification&) { // one for each source, when a folder of photos comes
+                performCoalesced(refOf(this), "menu", [this] { createVideoSelectionMenu(); });
+            },
             dispatch_async_to_main_if_needed));
     tokens_.push_back(center.observe(
         this, HYVideoProviderSettingsChangedNotification, nullptr, [this](Notification&) { updateVideoSelection(); },

@@ -69,6 +69,15 @@ const bool added = addOutputKind<ReelOutput>({.representedType = "ReelOutput",
                                                     .typeDescription = "Headphones",
                                                     .settingsKey = "headphonesSettings"});
 
+struct AskedSource : HYImageVideoSource {
+    using HYImageVideoSource::HYImageVideoSource;
+    QString name() const override {
+        ++timesAsked;
+        return HYImageVideoSource::name();
+    }
+    mutable std::atomic<int> timesAsked = 0;
+};
+
 struct Commands : testing::DocumentTest {
     Ref<HYDocument> smallShow() {
         const auto show = blank();
@@ -346,6 +355,16 @@ TEST_F(Commands, AShowTellsOfTheSourcesThatItUsesAndOfItsOutputs) {
     addReel(*show, "Reel (2)", false);
     const QStringList apart{"Reel", "Reel (3)", "Reel (2)"};
     EXPECT_EQ(titlesApart(show->outputDestinationManager->toArray()), apart) << "none has the name of another";
+}
+
+// Else each photo of a folder that is dropped into the show would wait for all others.
+TEST_F(Commands, ASourceThatComesAsksNothingOfThoseThatAreThere) {
+    const auto show = smallShow();
+    const auto known = make<AskedSource>(show);
+    show->sourceRepository->insertSource(known);
+    const int before = known->timesAsked.load();
+    testing::addPicture(show, "Next", {16, 9}, Qt::red);
+    EXPECT_EQ(known->timesAsked.load(), before);
 }
 
 // Where nobody sits beside it, as in a lecture hall.

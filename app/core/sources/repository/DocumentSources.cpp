@@ -199,12 +199,14 @@ Ref<HYSource> DocumentSources::addSourceWithTypeIdentifier(const QString& typeId
 QList<Ref<HYSource>> DocumentSources::addMediaSources(const QList<QUrl>& urls, unsigned mask,
                                                       const QString& groupIdentifier) const {
     const auto sources = show_.sourceRepository->loader.createSourcesWithURLs(urls, mask);
+    if (sources.isEmpty()) return sources;
+    show_.sourceRepository->groups.beginUpdates();
     for (const auto& source : sources) {
         source->setCreator(HYSourceOfCreation::User);
         show_.sourceRepository->insertSource(source, groupIdentifier);
     }
-    if (const auto undoManager = show_.undoManager(); undoManager && !sources.isEmpty())
-        undoManager->setActionName("Create Media Source");
+    show_.sourceRepository->groups.endUpdates();
+    if (const auto undoManager = show_.undoManager()) undoManager->setActionName("Create Media Source");
     return sources;
 }
 

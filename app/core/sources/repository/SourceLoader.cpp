@@ -16,6 +16,8 @@ namespace vela {
 
 namespace {
 
+constexpr qsizetype MostOpenCards = 20; // of files that come together
+
 Error invalid(const char* what, const QVariant& value) {
     return Error::describing(QStringLiteral("NSOSStatusErrorDomain"), -50, what + value.toString());
 }
@@ -112,6 +114,9 @@ QList<Ref<HYSource>> SourceLoader::createSourcesWithURLs(const QList<QUrl>& urls
         else
             velaLog(LogSources, 1, "Error: Can't create source for " + url.path());
     }
+    // The panel makes the settings of those that are open, which takes it long for a folder of photos.
+    if (sources.size() > MostOpenCards)
+        for (const auto& source : std::as_const(sources)) source->isExpanded = false;
     NotificationCenter::shared().post(HYSourceRepositoryDidAddMultipleSourcesNotification, &repository_,
                                       {{HYSourceRepositoryNotificationSourcesKey, toVariant(sources)}});
     return sources;

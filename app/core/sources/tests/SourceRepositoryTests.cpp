@@ -280,6 +280,18 @@ TEST_F(DocumentSourcesTest, FilesBecomeSourcesAndTravelToAnotherShow) {
     EXPECT_EQ(pasted[0]->valueForKeyPath("fileReference.referenceMode"), 0);
 }
 
+TEST_F(DocumentSourcesTest, AFolderOfPhotosComesAtOnceAndFolded) {
+    listen({"WillBeginUpdatesNoficiation", "DidEndUpdatesNoficiation"});
+    QList<Ref<HYSource>> made;
+    step([&] { made = DocumentSources(*show).addMediaSources(QList<QUrl>(30, stockPicture()), 1); });
+    ASSERT_EQ(made.size(), 30);
+    EXPECT_THAT(heard, ElementsAre("WillBeginUpdatesNoficiation", "DidEndUpdatesNoficiation"));
+    EXPECT_FALSE(made.last()->isExpanded()) << "the panel would make the settings of all";
+    undo->undo();
+    EXPECT_EQ(outline(), "");
+    EXPECT_EQ(heard.size(), 4u);
+}
+
 TEST_F(DocumentSourcesTest, StockMediaAreNeverThereTwice) {
     int entries = 0;
     DocumentSources(*show).addStockMediaSources([&] { ++entries; });

@@ -172,9 +172,11 @@ bool SourceDrops::acceptDrop(const DragInfo& info, const DropPlace& place) const
 }
 
 bool SourceDrops::acceptNewSources(const QList<Ref<HYSource>>& sources, const DropPlace& place) const {
+    if (sources.isEmpty()) return true;
     HYSourceRepository& repository = *show_->sourceRepository;
     const auto group = groupAt(place);
     quint64 position = std::max(place.index, 0);
+    repository.groups.beginUpdates(); // the panel follows once, however many there are
     for (const auto& source : sources) {
         source->setCreator(HYSourceOfCreation::User);
         if (group)
@@ -182,7 +184,8 @@ bool SourceDrops::acceptNewSources(const QList<Ref<HYSource>>& sources, const Dr
         else
             repository.insertSource(source);
     }
-    if (!sources.isEmpty()) nameUndoAction(*show_, "Create Source", sources.size());
+    repository.groups.endUpdates();
+    nameUndoAction(*show_, "Create Source", sources.size());
     return true;
 }
 
