@@ -261,7 +261,8 @@ TEST_F(OutputList, MixesAreMadeRenamedAndDeleted) {
         });
         send("renameSelectedAudioMix:");
         endTurn();
-        EXPECT_EQ(chosen("audioMix"), "Guests");
+        EXPECT_TRUE(eventually([&] { return chosen("audioMix") == "Guests"; }));
+        EXPECT_EQ(mix->title(), "Guests");
     }
     const QVariant rows = mix->dictionaryRepresentation()["layerRepresentations"];
     for (const auto answer : {Alert::FirstButton, Alert::SecondButton}) {
