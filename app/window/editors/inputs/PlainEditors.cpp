@@ -14,7 +14,6 @@
 
 #include <QHBoxLayout>
 #include <QMenu>
-#include <QPlainTextEdit>
 
 namespace vela {
 
@@ -30,7 +29,7 @@ QWidget* HYParameterStringViewController::loadView() {
 
 namespace {
 
-class MultiLineView : public QPlainTextEdit {
+class MultiLineView : public MultilineText {
 public:
     std::function<void(QMenu&)> addToMenu;
 

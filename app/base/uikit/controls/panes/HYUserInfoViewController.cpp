@@ -4,9 +4,10 @@
 #include "app/base/uikit/controls/buttons/HYThemeButton.h"
 #include "platform/ui/Binding.h"
 #include "platform/ui/Images.h"
+#include "platform/ui/ToolTips.h"
 
 #include <QLabel>
-#include <QPlainTextEdit>
+#include <QMimeData>
 #include <QVBoxLayout>
 
 namespace vela {
@@ -35,6 +36,13 @@ void HYUserInfoViewController::openHelp() {
                       : HYHelpManager::openPage(helpURL);
 }
 
+void MultilineText::insertFromMimeData(const QMimeData* pasted) {
+    constexpr qsizetype mostLetters = 100'000; // far more than a picture has room for
+    if (pasted->text().size() <= mostLetters) return QPlainTextEdit::insertFromMimeData(pasted);
+    showToolTip(viewport()->mapToGlobal(cursorRect().bottomLeft()), "This text is too long. Paste a part of it.",
+                *this);
+}
+
 HYMultilineTextEditorWindowController::HYMultilineTextEditorWindowController(const Ref<Object>& object,
                                                                              const QString& keyPath,
                                                                              const QString& windowTitle)
@@ -46,7 +54,7 @@ QWidget* HYMultilineTextEditorWindowController::loadWindow() {
     window->resize(420, 260);
     auto* column = new QVBoxLayout(window);
     column->setContentsMargins(0, 0, 0, 0);
-    textView = new QPlainTextEdit;
+    textView = new MultilineText;
     textView->setFrameShape(QFrame::NoFrame);
     textView->document()->setDocumentMargin(10);
     column->addWidget(textView);
