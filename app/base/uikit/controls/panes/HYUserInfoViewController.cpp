@@ -37,7 +37,7 @@ void HYUserInfoViewController::openHelp() {
 }
 
 void MultilineText::insertFromMimeData(const QMimeData* pasted) {
-    constexpr qsizetype mostLetters = 100'000; // far more than a picture has room for
+    constexpr qsizetype mostLetters = 1'000'000; // as many as the formulas of a composition handle
     if (pasted->text().size() <= mostLetters) return QPlainTextEdit::insertFromMimeData(pasted);
     showToolTip(viewport()->mapToGlobal(cursorRect().bottomLeft()), "This text is too long. Paste a part of it.",
                 *this);
