@@ -251,6 +251,16 @@ TEST_F(Playlist, AFolderGivesItsMediaAndIsNotCopied) {
     EXPECT_TRUE(show->fileRepository->tempFolderURL().isEmpty());
 }
 
+TEST_F(Playlist, AFolderOfPhotosSaysWhyItPlaysNothing) {
+    write("photo.jpg", "none");
+    const auto made = HYPlaylistSource::withFileReference(
+        show, show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(folder.path()),
+                                                                HYFileReferenceModeAbsolutePath));
+    EXPECT_TRUE(spinUntil([&] { return !made->troubles->isEmpty(); }, 10000));
+    made->addFilesToPlaylist({QUrl::fromLocalFile(film(16))}, 0);
+    EXPECT_TRUE(spinUntil([&] { return made->troubles->isEmpty(); }, 10000));
+}
+
 TEST_F(Playlist, BadEntriesAreMarkedAndTheRestPlaysWithoutAnEmptyFrame) {
     const QString pipe = folder.filePath("pipe.mov"), gone = folder.filePath("gone.mov");
     ASSERT_EQ(mkfifo(qPrintable(pipe), 0600), 0);
