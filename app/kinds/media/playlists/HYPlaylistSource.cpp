@@ -234,8 +234,8 @@ void HYPlaylistSource::fileReferenceDidChange() {
     if (isRestoring_) return;
     const auto file = fileReference();
     playlist = file ? itemsForFiles({file->fileURL()}) : PlaylistItems();
-    if (file && playlist().isEmpty()) // until there are items
-        troubles->tell("items", {.text = "There are no films and no music in it",
+    if (playlist().isEmpty()) // until there are items
+        troubles->tell("items", {.text = file ? "There are no films and no music in it" : "",
                                  .advice = "For pictures open the folder, select them, and drop them on the list."});
 }
 
