@@ -4,7 +4,6 @@
 
 #include <QDateTime>
 #include <QUrl>
-#include <vector>
 
 namespace vela {
 
@@ -17,8 +16,7 @@ struct RecoveryCopy {
     QByteArray fingerprint; // of what was stored there
     QVariantMap media;      // the paths of the show's copies, or of what was to be copied, by their names in a package
     QDateTime changed;
-    bool isReadable = true;          // else all but the folder is unknown
-    std::vector<RecoveryCopy> older; // copies of the same show, which go once this one is saved
+    bool isReadable = true; // else all but the folder is unknown
 
     QString name() const; // of the show
 

@@ -24,7 +24,8 @@ HYDocumentController& shows() {
 
 const QString DiscardAll = QStringLiteral("Discard All");
 
-Alert questionAbout(const RecoveryCopy& copy) {
+// `older`: how many more there are of its show.
+Alert questionAbout(const RecoveryCopy& copy, qsizetype older) {
     // A copy that can't be read stays where it is, since its media belong to that place.
     if (!copy.isReadable) {
         Alert alert(
@@ -38,7 +39,6 @@ Alert questionAbout(const RecoveryCopy& copy) {
                 QStringLiteral("They were kept, up to %1.").arg(QLocale().toString(copy.changed, QLocale::ShortFormat)),
                 {"Open", "Not Now", "Discard"});
     alert.setDefaultButtonIndex(0, 1);
-    const qsizetype older = copy.older.size();
     if (older == 0) return alert;
     alert.informativeText += older == 1 ? QStringLiteral(" So were those of the time before.")
                                         : QStringLiteral(" So were those of %1 earlier times.").arg(older);
@@ -91,11 +91,10 @@ void offer(QList<RecoveryCopy> copies, const QList<RecoveryCopy>& wanted = {}) {
     }
     // The windows of shows that are being opened would hide the question.
     if (shows().isOpening()) return Queue::main().after(BetweenLooks, [=] { offer(copies, wanted); });
-    RecoveryCopy copy = copies.takeFirst();
-    QList<RecoveryCopy> others;
-    for (const RecoveryCopy& each : std::as_const(copies))
-        areOfOneShow(each, copy) ? copy.older.push_back(each) : others.append(each);
-    Alert alert = questionAbout(copy);
+    const RecoveryCopy copy = copies.takeFirst();
+    QList<RecoveryCopy> older, others;
+    for (const RecoveryCopy& each : std::as_const(copies)) (areOfOneShow(each, copy) ? older : others).append(each);
+    Alert alert = questionAbout(copy, older.size());
     logMessage(alert.messageText + ' ' + alert.informativeText);
     if (!hasDisplay()) return offer(copies, wanted);
     alert.beginSheet(windowOfOpener(), [=, buttons = alert.buttons](int answer, bool) {
@@ -104,7 +103,7 @@ void offer(QList<RecoveryCopy> copies, const QList<RecoveryCopy>& wanted = {}) {
             Queue::global(Queue::Quality::Utility).async([each] { each.remove(); }); // with its films
         };
         if (chosen == "Discard" || chosen == DiscardAll) discard(copy);
-        if (chosen == DiscardAll) std::ranges::for_each(copy.older, discard);
+        if (chosen == DiscardAll) std::ranges::for_each(older, discard);
         offer(chosen == "Discard" ? copies : others, chosen == "Open" ? wanted + QList{copy} : wanted);
     });
 }

@@ -67,7 +67,6 @@ void ShowRecovery::takeOver(const RecoveryCopy& copy) {
     state_->claim.emplace(copy.folder);
     state_->isThere = true;
     isKept_ = true;
-    older_ = copy.older;
 }
 
 void ShowRecovery::begin() {
@@ -83,12 +82,7 @@ void ShowRecovery::update() {
     std::optional<ShowContents> contents;
     if (!document_.ignoresChanges() || saver.hasLeft()) contents = document_.changes().contents();
     const auto troubles = document_.showController->troubles();
-    const bool isSaved = contents && !saver.isSaving() && !document_.changes().areThere(&*contents);
-    if (isSaved && !older_.empty()) // with the latest state in the show, nobody goes back to one before it
-        marks_.async([older = std::exchange(older_, {})] {
-            for (const RecoveryCopy& copy : older) copy.remove();
-        });
-    if (!contents || isSaved)
+    if (!contents || !(saver.isSaving() || document_.changes().areThere(&*contents)))
         return setWish([state = state_.get(), troubles] {
             state->remove();
             troubles->withdraw(recovery);

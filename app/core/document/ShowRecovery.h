@@ -44,7 +44,6 @@ private:
     const Queue marks_{QStringLiteral("Recovery marks"), Queue::Serial, Queue::Quality::Utility};
     Timer timer_;
     bool isKept_ = false;
-    std::vector<RecoveryCopy> older_; // copies from before the one that was taken over
 };
 
 } // namespace vela

@@ -274,16 +274,6 @@ TEST_F(Recovery, OfOneShowOnlyTheLatestCopyIsAskedAbout) {
     EXPECT_TRUE(spinUntil([&] { return RecoveryCopy::left().isEmpty(); }));
 }
 
-TEST_F(Recovery, WhoSavesTheLatestCopyIsNotAskedAboutThoseBefore) {
-    storeNewsShow();
-    for (int i = 0; i < 3; ++i) leaveChangedCopy();
-    const auto show = offer("Open");
-    ASSERT_TRUE(show);
-    EXPECT_EQ(RecoveryCopy::left().size(), 2) << "the latest may not be what is wanted";
-    ASSERT_TRUE(saves(show));
-    EXPECT_TRUE(spinUntil([] { return RecoveryCopy::left().isEmpty(); }));
-}
-
 TEST_F(Recovery, NothingIsLeftOfACopyThatWasKeptForAQuitWhichWasCancelled) {
     for (const bool isSaved : {false, true}) {
         auto show = newsShow();
