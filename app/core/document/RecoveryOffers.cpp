@@ -5,6 +5,7 @@
 #include "app/core/document/RecoveryCopy.h"
 #include "app/core/document/ShowQuestions.h"
 #include "app/core/document/ShowSaver.h"
+#include "platform/data/FileLooks.h"
 #include "platform/data/Files.h"
 #include "platform/threads/Log.h"
 #include "platform/ui/Alert.h"
@@ -24,6 +25,17 @@ HYDocumentController& shows() {
 
 const QString DiscardAll = QStringLiteral("Discard All");
 
+// Whether the show was saved after this copy was kept, as after "Not Now", or after a later copy was opened. A disk
+// that is slow to answer is not waited for.
+bool wasSavedSince(const RecoveryCopy& copy) {
+    if (copy.document.isEmpty()) return false;
+    const ShowPackage stored(copy.document.toLocalFile());
+    const auto look = [stored] { return stored.fingerprint(); };
+    const auto leaveLateAnswer = [](const QByteArray&) {};
+    const QByteArray found = lookAtFile(stored.path(), briefPatience, look, leaveLateAnswer).value_or(QByteArray());
+    return !found.isEmpty() && found != copy.fingerprint;
+}
+
 // `older`: how many more there are of its show.
 Alert questionAbout(const RecoveryCopy& copy, qsizetype older) {
     // A copy that can't be read stays where it is, since its media belong to that place.
@@ -39,10 +51,14 @@ Alert questionAbout(const RecoveryCopy& copy, qsizetype older) {
                 QStringLiteral("They were kept, up to %1.").arg(QLocale().toString(copy.changed, QLocale::ShortFormat)),
                 {"Open", "Not Now", "Discard"});
     alert.setDefaultButtonIndex(0, 1);
-    if (older == 0) return alert;
-    alert.informativeText += older == 1 ? QStringLiteral(" So were those of the time before.")
-                                        : QStringLiteral(" So were those of %1 earlier times.").arg(older);
-    alert.buttons.append(DiscardAll);
+    if (older > 0) {
+        alert.informativeText += older == 1 ? QStringLiteral(" So were those of the time before.")
+                                            : QStringLiteral(" So were those of %1 earlier times.").arg(older);
+        alert.buttons.append(DiscardAll);
+    }
+    if (!wasSavedSince(copy)) return alert;
+    alert.informativeText += QStringLiteral(" The show has been saved since.");
+    alert.defaultButton = 1; // whoever just presses Return wants it as it is now
     return alert;
 }
 

@@ -274,6 +274,28 @@ TEST_F(Recovery, OfOneShowOnlyTheLatestCopyIsAskedAbout) {
     EXPECT_TRUE(spinUntil([&] { return RecoveryCopy::left().isEmpty(); }));
 }
 
+TEST_F(Recovery, ReturnOpensNoneFromBeforeTheLastSave) {
+    storeNewsShow();
+    leaveChangedCopy();
+    endTurn();
+    const auto chosenByReturn = [] {
+        QString chosen;
+        const auto answerer = Alert::setAnswerer([&](Alert& alert) {
+            chosen = alert.buttons.value(alert.defaultButton.value_or(0));
+            return Alert::SecondButton; // "Not Now"
+        });
+        setHasDisplay(true);
+        RecoveryOffers::begin();
+        setHasDisplay(false);
+        Alert::setAnswerer(answerer);
+        endTurn();
+        return chosen.toStdString();
+    };
+    EXPECT_EQ(chosenByReturn(), "Open");
+    editStored([](QVariantMap& document) { document["later"] = 1; });
+    EXPECT_EQ(chosenByReturn(), "Not Now");
+}
+
 TEST_F(Recovery, NothingIsLeftOfACopyThatWasKeptForAQuitWhichWasCancelled) {
     for (const bool isSaved : {false, true}) {
         auto show = newsShow();
