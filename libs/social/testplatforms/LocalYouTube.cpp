@@ -101,9 +101,11 @@ LocalProvider::Reply LocalYouTube::listBroadcasts(const Request& request) const 
 }
 
 LocalProvider::Reply LocalYouTube::listChat(const Request& request) const {
-    const int first = request.fields.value("pageToken").toInt();
-    const List items =
-        chats_.value(request.fields.value("liveChatId")).mid(first, request.fields.value("maxResults").toInt());
+    constexpr qsizetype mostAtFirst = 75;
+    const List chat = chats_.value(request.fields.value("liveChatId"));
+    const QString page = request.fields.value("pageToken");
+    const qsizetype first = page.isEmpty() ? std::max<qsizetype>(0, chat.size() - mostAtFirst) : page.toInt();
+    const List items = chat.mid(first, request.fields.value("maxResults").toInt());
     return Reply::json(Map{{"items", items},
                            {"nextPageToken", QString::number(first + items.size())},
                            {"pollingIntervalMillis", pollingInterval_}});

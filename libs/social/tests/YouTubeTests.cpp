@@ -117,6 +117,27 @@ TEST_F(YouTube, TheChatGoesOnAfterARenewalWithNothingLostOrDoubled) {
     EXPECT_EQ(second.author.displayName, "Cem");
 }
 
+TEST_F(YouTube, AFeedGoesOnWhereAnotherHasFailedUnlessThatPageIsGone) {
+    platform.postChatMessage("b", "Bea", "one");
+    const QString chat = platform.chatOf("b");
+    auto feed = make<NMYouTubeLiveChatMessagesFeed>(chat, owner);
+    ASSERT_TRUE(owner->results.reaches(1));
+    int failures = 0;
+    const auto pageAfter = [&](const Reply& failure) {
+        platform.server.answerNext(chatPath, failure);
+        EXPECT_TRUE(owner->failures.reaches(++failures));
+        const qsizetype asked = platform.server.requests(chatPath).size();
+        const auto next = make<NMYouTubeLiveChatMessagesFeed>(chat, owner);
+        next->goOnAfter(*feed);
+        feed = next;
+        EXPECT_TRUE(spinUntil([&] { return platform.server.requests(chatPath).size() > asked; }, patience));
+        return platform.server.requests(chatPath).value(asked).fields.value("pageToken");
+    };
+    EXPECT_EQ(pageAfter({503}), "1");
+    EXPECT_EQ(pageAfter({403, R"({"error": {"code": 403}})"}), "1");
+    EXPECT_EQ(pageAfter({400, R"({"error": {"code": 400}})"}), "");
+}
+
 TEST_F(YouTube, AFeedWaitsAsLongAsTheServerWishes) {
     platform.setPollingInterval(650);
     platform.postChatMessage("b", "Bea", "one");

@@ -9,6 +9,12 @@ static Seconds intervalAskedFor(const QVariantMap& json) {
     return std::min(longest, Seconds(wholeNumberOf(json.value("pollingIntervalMillis")).value_or(0) / 1000.0));
 }
 
+// So YouTube refuses a page that it does not know any more, as after hours without a line.
+static bool isBadRequest(const Error& error) {
+    const auto refusal = errorResponseOf(error);
+    return refusal && wholeNumberOf(memberAt(*refusal, {"error", "code"})) == 400;
+}
+
 void NMYouTubeFeed::setup() {
     scheduleNextPoll(Seconds(0));
 }
@@ -46,6 +52,7 @@ void NMYouTubeFeed::receive(const std::optional<QVariantMap>& json, const Error&
     if (isExpiredTokenError(error))
         return owner->youTubeFeedRequestsAccessTokenRefresh(
             *this, [self = refOf(this)](const QString& token) { self->resumeAfterRenewal(token); });
+    if (isBadRequest(error)) results({}); // which forgets the page
     if (!json) return owner->youTubeFeedDidFail(*this, error);
 
     const Results found = results(*json); // first: the next poll may need what this one has said

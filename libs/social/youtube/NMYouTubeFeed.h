@@ -38,6 +38,8 @@ public:
     Ref<NMYouTubeFeedDelegate> delegate() const;
     // What each poll costs of the day's quota.
     virtual int units() const { return YouTubeQuota::readCost; }
+    // Makes it begin after the last answer of the one whose place it takes. Call it in the turn in which it was made.
+    virtual void goOnAfter(const NMYouTubeFeed&) {}
     // No request and no call of the delegate begins after this. From any thread.
     void invalidate();
 

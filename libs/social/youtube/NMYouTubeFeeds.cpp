@@ -4,6 +4,11 @@
 
 namespace vela {
 
+void NMYouTubeLiveChatMessagesFeed::goOnAfter(const NMYouTubeFeed& before) {
+    const auto* chat = dynamic_cast<const NMYouTubeLiveChatMessagesFeed*>(&before);
+    if (chat && chat->resourceID == resourceID) nextPageToken_ = chat->nextPageToken_();
+}
+
 void NMYouTubeLiveChatMessagesFeed::fetch(const QString& accessToken, NMYouTubeClient::Completion done) {
     NMYouTubeClient::shared().fetchLiveChatMessages(accessToken, {}, resourceID,
                                                     pullsAll ? QString() : nextPageToken_(), std::move(done));

@@ -14,6 +14,7 @@ public:
     // Each poll asks for the first page again.
     Property<bool> pullsAll{this, "pullsAll", false};
     int units() const override { return YouTubeQuota::chatCost; }
+    void goOnAfter(const NMYouTubeFeed& before) override;
 
 private:
     void fetch(const QString& accessToken, NMYouTubeClient::Completion done) override;

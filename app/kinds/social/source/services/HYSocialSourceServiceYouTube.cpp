@@ -102,10 +102,15 @@ void Service::start(const SocialConfiguration& wanted) {
     changeConfiguration(wanted);
 }
 
+// Also each hour, when the account's token is renewed, and after a failure. A chat that is read anew has only its
+// latest messages, and says nothing of those that were deleted.
 void Service::restart() {
-    if (const auto feed = feed_()) feed->invalidate();
+    const auto before = feed_();
+    if (before) before->invalidate();
     const auto own = ownConfiguration();
-    feed_ = own ? makeFeed(*own) : nullptr;
+    const auto next = own ? makeFeed(*own) : nullptr;
+    if (before && next) next->goOnAfter(*before);
+    feed_ = next;
     targetStatus = Status::waiting;
 }
 

@@ -89,6 +89,20 @@ TEST_F(SocialSource, BringsAChatToItsShowAndToLayersAlsoAcrossARenewal) {
     EXPECT_TRUE(source->data().isEmpty()) << "nobody has written in this chat";
 }
 
+TEST_F(SocialSource, ABusyChatMissesNothingWhenItIsStartedAnew) {
+    const auto source = addSource();
+    source->setAccount(ann);
+    youTube.setPollingInterval(600'000); // so that it is read only when it is started
+    youTube.postChatMessage("a", "Mallory", "insult");
+    source->service->start(chat("a"));
+    ASSERT_TRUE(arrives("insult"));
+    youTube.deleteChatMessage("a", "insult");
+    for (int i = 1; i <= 100; ++i) youTube.postChatMessage("a", "Bob", QString::number(i));
+    source->service->start(chat("a")); // as when the account's token is renewed
+    ASSERT_TRUE(arrives("100"));
+    EXPECT_EQ(textsIn(*show).size(), 100) << "or what was deleted is still there";
+}
+
 TEST_F(SocialSource, TheNumberOfViewersGoesOnAirAsSoonAsItsLayerIsAdded) {
     const auto source = addSource();
     source->setAccount(ann);
