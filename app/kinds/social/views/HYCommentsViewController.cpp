@@ -58,6 +58,8 @@ QWidget* HYCommentsViewController::loadView() {
 }
 
 void HYCommentsViewController::commentsDidChange(const Change& change) {
+    // A ban takes back all that somebody wrote, one by one.
+    if (change.kind == Change::Removal) return performCoalesced(refOf(this), "comments", [this] { arrangeComments(); });
     if (!list_ || change.kind != Change::Insertion || change.indexes != QList{0}) return arrangeComments();
     if (const auto comment = store_->comments.at(0); admit(comment)) list_->prepend(comment);
     updateSummary();

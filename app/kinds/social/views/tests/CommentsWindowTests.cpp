@@ -157,6 +157,17 @@ TEST_F(CommentsWindow, FiltersFavoritesAndCounts) {
     EXPECT_EQ(list().summaryText(), "2 of 3 Comments");
 }
 
+TEST_F(CommentsWindow, ArrangesItsListOnceWhenAWriterIsBanned) {
+    store->insertSingleCommentLayer();
+    const auto kept = post("kept");
+    for (int i = 0; i < 20; ++i) post(QString::number(i));
+    int arranged = 0;
+    const Token token = list().summaryText.observe(&list(), [&](const QString&) { ++arranged; });
+    store->removeComments([&](const HYComment& each) { return &each != kept.get(); });
+    EXPECT_TRUE(spinUntil([&] { return list().summaryText() == "1 Comment"; }));
+    EXPECT_EQ(arranged, 1);
+}
+
 TEST_F(CommentsWindow, ScrollsToTheOldestAndKeepsItsPlaceWhenMoreCome) {
     store->insertSingleCommentLayer();
     const auto oldest = post(QString(100000, 'w'));
