@@ -14,6 +14,7 @@
 
 #include <QHBoxLayout>
 #include <QMenu>
+#include <QPlainTextEdit>
 
 namespace vela {
 
@@ -29,7 +30,7 @@ QWidget* HYParameterStringViewController::loadView() {
 
 namespace {
 
-class MultiLineView : public MultilineText {
+class MultiLineView : public QPlainTextEdit {
 public:
     std::function<void(QMenu&)> addToMenu;
 

@@ -17,8 +17,6 @@
 #include "platform/ui/TextField.h"
 #include "platform/ui/tests/Answers.h"
 
-#include <QClipboard>
-#include <QGuiApplication>
 #include <QListWidget>
 #include <QPlainTextEdit>
 #include <QUrlQuery>
@@ -190,17 +188,6 @@ TEST_F(ParameterView, AllThatIsTypedIsOneStepOfUndo) {
         undo->undo();
         EXPECT_EQ(value(key), "Ann");
         EXPECT_FALSE(undo->canUndo());
-    }
-}
-
-TEST_F(ParameterView, NoWholeBookIsPasted) {
-    edit({{"text_TypeMultiline", "string", {}, "Ann"}});
-    auto* text = control<QPlainTextEdit>("text_TypeMultiline");
-    text->selectAll();
-    for (const auto& [pasted, shown] : {std::pair(QString(5'000'000, 'x'), "Ann"), {QString("Ben"), "Ben"}}) {
-        QGuiApplication::clipboard()->setText(pasted);
-        text->paste();
-        EXPECT_EQ(value("text_TypeMultiline"), shown);
     }
 }
 

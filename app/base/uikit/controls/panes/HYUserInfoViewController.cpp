@@ -4,10 +4,9 @@
 #include "app/base/uikit/controls/buttons/HYThemeButton.h"
 #include "platform/ui/Binding.h"
 #include "platform/ui/Images.h"
-#include "platform/ui/ToolTips.h"
 
 #include <QLabel>
-#include <QMimeData>
+#include <QPlainTextEdit>
 #include <QVBoxLayout>
 
 namespace vela {
@@ -36,13 +35,6 @@ void HYUserInfoViewController::openHelp() {
                       : HYHelpManager::openPage(helpURL);
 }
 
-void MultilineText::insertFromMimeData(const QMimeData* pasted) {
-    constexpr qsizetype mostLetters = 1'000'000; // as many as the formulas of a composition handle
-    if (pasted->text().size() <= mostLetters) return QPlainTextEdit::insertFromMimeData(pasted);
-    showToolTip(viewport()->mapToGlobal(cursorRect().bottomLeft()), "This text is too long. Paste a part of it.",
-                *this);
-}
-
 HYMultilineTextEditorWindowController::HYMultilineTextEditorWindowController(const Ref<Object>& object,
                                                                              const QString& keyPath,
                                                                              const QString& windowTitle)
@@ -54,7 +46,7 @@ QWidget* HYMultilineTextEditorWindowController::loadWindow() {
     window->resize(420, 260);
     auto* column = new QVBoxLayout(window);
     column->setContentsMargins(0, 0, 0, 0);
-    textView = new MultilineText;
+    textView = new QPlainTextEdit;
     textView->setFrameShape(QFrame::NoFrame);
     textView->document()->setDocumentMargin(10);
     column->addWidget(textView);

@@ -3,8 +3,9 @@
 #include "platform/ui/ViewController.h"
 #include "platform/ui/WindowController.h"
 
-#include <QPlainTextEdit>
 #include <QUrl>
+
+class QPlainTextEdit;
 
 namespace vela {
 
@@ -19,12 +20,6 @@ public:
 
 protected:
     QWidget* loadView() override;
-};
-
-// Takes no whole book from the clipboard, which would hold up all windows for as long as it is set.
-class MultilineText : public QPlainTextEdit {
-protected:
-    void insertFromMimeData(const QMimeData* pasted) override;
 };
 
 // Edits a text of several lines; each keystroke reaches the object.
