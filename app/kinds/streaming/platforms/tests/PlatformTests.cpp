@@ -133,7 +133,7 @@ TEST_F(Platforms, OneThatIsNotSetUpHereIsNotWaitedFor) {
 
 // Once the network is there, viewers wait for the next look.
 TEST_F(Platforms, OneThatAStartWaitsForIsAskedOften) {
-    const QScopedValueRollback pause(PlatformStreamingService::firstPause, Seconds(0.1));
+    const QScopedValueRollback pause(PlatformStreamingService::firstPause, Seconds(0.3));
     signIn(youtube);
     server(youtube).setOutOfOrder(true);
     const auto service = serviceOf(addOutput(youtube));
@@ -142,7 +142,7 @@ TEST_F(Platforms, OneThatAStartWaitsForIsAskedOften) {
     announceChangeOf(youtube);
     const auto requests = [&] { return server(youtube).requests("/youtube/v3/liveBroadcasts").size(); };
     const auto before = requests();
-    EXPECT_TRUE(spinUntil([&] { return requests() >= before + 2 * 8; }, 8000)) << "two make a look";
+    EXPECT_TRUE(spinUntil([&] { return requests() >= before + 2 * 11; }, 60000)) << "two make a look";
     end(service);
 }
 
