@@ -461,7 +461,9 @@ TEST_F(Recording, InTheDefaultFolderOutlastsADiskThatIsSilentForLong) {
     output->start();
     ASSERT_TRUE(records(output, 30));
     disk.stop();
-    EXPECT_FALSE(spinUntil([&] { return !output->isLive(); }, 40000));
+    const auto end = Clock::now() + std::chrono::seconds(40);
+    EXPECT_TRUE(eventually([&] { return Clock::now() > end; }));
+    EXPECT_TRUE(output->isLive());
     EXPECT_TRUE(std::ranges::any_of(output->troubles->shown(),
                                     [](const Trouble& one) { return one.text.contains("wait to be written"); }));
     disk.goOn();
