@@ -203,7 +203,9 @@ AudioStatus HYAudioOutputDevice::disconnectMix(uint32_t mix, const ChannelMap& m
         const auto current = routing_.channelMapForMix(mix);
         if (!current) return AudioBadArgument;
         OutputRouting routing = routing_;
-        if (!map.isEmpty() && map.size() < current->size()) {
+        // Another output may play it on other channels.
+        const bool playsOn = std::ranges::any_of(*current, [&](int channel) { return !map.contains(channel); });
+        if (!map.isEmpty() && playsOn) {
             QList<int> outputs = routing.outputChannelMap();
             for (int channel : map)
                 if (current->contains(channel)) outputs[channel] = -1;

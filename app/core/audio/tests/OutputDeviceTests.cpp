@@ -256,6 +256,19 @@ TEST_F(OutputDevices, FoldAMixThatHasOneChannelOnly) {
     for (int channel : {0, 1}) EXPECT_NEAR(peakOf(heard[size_t(channel)]), 0.1, 1e-3);
 }
 
+// A loudspeaker in the hall, and one in the foyer.
+TEST_F(OutputDevices, PlayAMixInMonoOnOneChannelWhenItEndsOnTheOther) {
+    devices->plugIn(speakers("a", 2));
+    const auto device = HYAudioOutputDevice::deviceWithUID("a");
+    EXPECT_EQ(connect(*device, 0, {0, 0}), AudioOk);
+    EXPECT_EQ(connect(*device, 0, {1, 1}), AudioOk);
+    EXPECT_EQ(device->disconnectMix(0, {1, 1}), AudioOk);
+    EXPECT_TRUE(device->audioStreamIsConnected());
+    EXPECT_EQ(device->connectedOutputChannels(), Map({0}));
+    EXPECT_EQ(device->disconnectMix(0, {0, 0}), AudioOk);
+    EXPECT_FALSE(device->audioStreamIsConnected());
+}
+
 TEST_F(OutputDevices, PlayTheMixThatGotTheNumberOfAnEndedOne) {
     const auto id = devices->plugIn(speakers("a", 2));
     const auto device = HYAudioOutputDevice::deviceWithUID("a");
