@@ -17,12 +17,20 @@ constexpr size_t MostMixes = 128;
 // Each mix is heard on the channels that it plays on now.
 AudioStatus setCrosspointVolumes(AudioUnit& matrix, const OutputRouting& routing) {
     const AudioParameterGroup together(matrix);
-    const auto channels = uint32_t(routing.inputChannelMap().size());
+    const auto inputs = uint32_t(routing.inputChannelMap().size()),
+               outputs = uint32_t(routing.outputChannelMap().size());
     AudioStatus status = AudioOk;
-    for (uint32_t to = 0; to < channels; ++to)
-        for (uint32_t from = 0; from < channels && !status; ++from)
+    for (uint32_t to = 0; to < outputs; ++to)
+        for (uint32_t from = 0; from < inputs && !status; ++from)
             status = HYAudioUnitSetCrosspointVolume(matrix, from, to, routing.crosspointVolume(int(from), int(to)));
     return status;
+}
+
+// The matrix has an output for each channel of the device; -1 where nothing plays.
+std::vector<int> matrixOutputs(const OutputRouting& routing) {
+    std::vector<int> map;
+    for (int slot : routing.outputChannelMap()) map.push_back(slot < 0 ? -1 : int(map.size()));
+    return map;
 }
 
 bool sharesChannel(const QList<int>& one, const QList<int>& other) {
@@ -156,9 +164,8 @@ Result<void> HYAudioOutputDevice::setChannelMap(const ChannelMap& map, const Cha
 void HYAudioOutputDevice::setOutputChannelMap(const OutputRouting& routing) {
     routing_ = routing;
     if (!chain_.output) return;
-    const QList<int>& map = routing.outputChannelMap();
     setCrosspointVolumes(*chain_.matrix, routing);
-    logAudioError(chain_.output->setChannelMap({map.begin(), map.end()}), "ERROR setting output channel map: %1");
+    logAudioError(chain_.output->setChannelMap(matrixOutputs(routing)), "ERROR setting output channel map: %1");
     Queue::main().async([self = refOf(this)] {
         NotificationCenter::shared().post(HYAudioOutputDeviceChannelMapChangedNotification, self.get());
     });
@@ -313,8 +320,7 @@ AudioStatus HYAudioOutputDevice::startAudioUnit(Chain& chain, const OutputRoutin
     if (logAudioError(status, "ERROR setting output device: (%1)")) return status;
     status = output.setFormat(AudioScope::Input, 0, AudioStreamDescription::planarFloat(sampleRate, int(channels)));
     if (logAudioError(status, "ERROR setting input ASBD on output unit: (%1)")) return status;
-    const QList<int>& map = routing.outputChannelMap();
-    output.setChannelMap({map.begin(), map.end()});
+    output.setChannelMap(matrixOutputs(routing));
     output.setChannelVolumes(channelVolumes_);
     output.setReadiness([playout = chain.playout] { return playout->isReady(); });
     status = output.setParameter({AudioDeviceVolume}, volume_);

@@ -18,7 +18,7 @@ Error fault(HYAudioOutputDeviceError::Code code) {
 } // namespace
 
 OutputRouting::OutputRouting(int deviceChannels)
-    : slots_((deviceChannels + 1) / 2 * 2, -1), outputs_(deviceChannels, -1) {}
+    : slots_((deviceChannels + 1) / 2 * 2, -1), outputs_(deviceChannels, -1), isMono_(deviceChannels, false) {}
 
 QList<uint32_t> OutputRouting::mixes() const {
     QList<uint32_t> mixes;
@@ -83,7 +83,9 @@ Result<void> OutputRouting::setChannelMapForMix(const ChannelMap& map, uint32_t 
         return fault(HYAudioOutputDeviceError::OutputChannelTaken);
     for (int i = 0; i < std::min(free.size(), channels.size()); ++i) {
         const int channel = free.at(i);
-        if (channel != -1 && changed.outputs_[channel] == -1) changed.outputs_[channel] = channels.at(i);
+        if (channel == -1 || changed.outputs_[channel] != -1) continue;
+        changed.outputs_[channel] = channels.at(i);
+        changed.isMono_[channel] = free.count(channel) > 1;
     }
     *this = changed;
     return {};
@@ -97,13 +99,13 @@ Result<void> OutputRouting::removeMix(uint32_t mix) {
     return {};
 }
 
-float OutputRouting::crosspointVolume(int from, int to) const {
-    const auto channels = channelsForMix(uint32_t(slots_[from]));
-    if (!channels || !channels->contains(to)) return 0;
-    const bool playsAll =
-        std::all_of(channels->begin(), channels->end(), [this](int channel) { return outputs_.contains(channel); });
-    if (!playsAll) return 1.0f / float(channels->size());
-    return from == to ? 1 : 0;
+float OutputRouting::crosspointVolume(int slot, int channel) const {
+    const int played = outputs_[channel];
+    if (played < 0 || slots_[slot] != slots_[played]) return 0;
+    const QList<int> all = *channelsForMix(uint32_t(slots_[played]));
+    const bool playsAll = std::all_of(all.begin(), all.end(), [this](int each) { return outputs_.contains(each); });
+    if (isMono_[channel] || !playsAll) return 1.0f / float(all.size());
+    return slot == played ? 1 : 0;
 }
 
 } // namespace vela

@@ -35,12 +35,13 @@ public:
     // The others keep their slots, so that nobody has to interrupt them.
     Result<void> removeMix(uint32_t mix);
 
-    // How loud slot `from` is heard in slot `to` of the same mix: each in its own, unless the device doesn't play all
-    // of them. Then each gets the mean.
-    float crosspointVolume(int from, int to) const;
+    // How loud a slot is heard on a channel of the device: in full on one that plays it. One that plays a mix in mono
+    // gets the mean of the mix's slots, and so do all of them while the device doesn't play every slot.
+    float crosspointVolume(int slot, int channel) const;
 
 private:
     QList<int> slots_, outputs_;
+    QList<bool> isMono_; // by channel of the device
 };
 
 } // namespace vela

@@ -141,6 +141,13 @@ TEST(OutputRouting, KeepsTheOthersWhenAMixGoes) {
     EXPECT_EQ(routing.inputChannelMap(), Map({4, 4, -1, -1, 6, 6}));
     EXPECT_EQ(routing.outputChannelMap(), Map({1, 0, -1, -1, 5, 4}));
     EXPECT_EQ(*routing.channelMapForMix(6), Map({5, 4}));
+    // One that plays in mono, too, is as loud there.
+    ASSERT_TRUE(routing.setChannelMapForMix({2, 2}, 4));
+    for (int slot : {0, 1}) {
+        EXPECT_EQ(routing.crosspointVolume(slot, 2), 0.5f);
+        EXPECT_EQ(routing.crosspointVolume(slot, 1 - slot), 1);
+        EXPECT_EQ(routing.crosspointVolume(slot, slot), 0);
+    }
     // A mix that plays on more channels than it has leaves none of them to the next.
     ASSERT_TRUE(routing.setChannelMapForMix({2, 3}, 4));
     ASSERT_TRUE(routing.removeMix(4));
@@ -254,6 +261,21 @@ TEST_F(OutputDevices, FoldAMixThatHasOneChannelOnly) {
     record(id);
     advance(0.5);
     for (int channel : {0, 1}) EXPECT_NEAR(peakOf(heard[size_t(channel)]), 0.1, 1e-3);
+}
+
+// A hall with one loudspeaker, and the operator's headphones beside it.
+TEST_F(OutputDevices, PlayAMixInMonoAndInStereo) {
+    const auto id = devices->plugIn(speakers("a", 4));
+    const auto device = HYAudioOutputDevice::deviceWithUID("a");
+    EXPECT_EQ(connect(*device, 0, {0, 0}), AudioOk);
+    EXPECT_EQ(connect(*device, 0, {2, 3}), AudioOk);
+    EXPECT_EQ(device->outputChannelMap(), Map({0, -1, 0, 1}));
+    advance(0.5);
+    record(id);
+    advance(0.5);
+    EXPECT_LT(peakOf(heard[0]), 1e-6) << "left and right are opposite here";
+    EXPECT_EQ(peakOf(heard[1]), 0);
+    for (int channel : {2, 3}) EXPECT_NEAR(peakOf(heard[size_t(channel)]), 0.1, 1e-3);
 }
 
 // A loudspeaker in the hall, and one in the foyer.
