@@ -237,7 +237,7 @@ Result<void> HYAudioOutputDestination::connect() {
     }
     // The mix alone tells nothing: another output may play the same one on other channels.
     const QList<int> playing = wanted.device->connectedOutputChannels();
-    const bool hasChannels = std::ranges::all_of(wanted.channelMap, [&](int one) { return playing.contains(one); });
+    const bool hasChannels = std::ranges::all_of(ownChannels_, [&](int one) { return playing.contains(one); });
     if (route_ == wanted) {
         if (wanted.device->isConnectedToMix(wanted.mix) && hasChannels) return {};
         route_.reset(); // the device has dropped it

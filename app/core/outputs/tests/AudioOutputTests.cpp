@@ -1,5 +1,6 @@
 #include "app/base/files/HYFileRepository.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/audio/outputs/EngineOutputs.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/outputs/kinds/HYAudioOutputDestination.h"
 #include "app/core/show/Show.h"
@@ -148,6 +149,24 @@ TEST_F(AudioOutputs, AreEachAsLoudAsTheyWereSet) {
     }
     EXPECT_TRUE(plays("rear", 0.0625f, 0.125f));
     EXPECT_TRUE(plays("front", 0.125f, 0.25f));
+}
+
+// The loudspeaker of a hall, in mono, has one of the channels that the second wants.
+TEST_F(AudioOutputs, EndAlsoWhenTheyGotOnlyOneOfTheirChannels) {
+    control({"load-module", "module-null-sink", "sink_name=desk", "channels=4",
+             "channel_map=front-left,front-right,rear-left,rear-right"});
+    const auto hall = add("desk"), second = add("desk");
+    hall->settings->updateWithApiRepresentation({{"left-channel", 0}, {"right-channel", 0}});
+    for (const auto& output : {hall, second}) {
+        ASSERT_TRUE(spinUntil([&] { return output->liveState() == HYLiveState::Preview; }, Patience));
+        output->start();
+    }
+    const auto device = show->audioMixer->outputs()->outputDeviceForUID("desk");
+    EXPECT_EQ(device->connectedOutputChannels(), QList<int>({0, 1}));
+    hall->stop();
+    EXPECT_FALSE(spinUntil([&] { return second->troubles->gravest().text.contains("does not play"); }, 2500));
+    second->stop();
+    EXPECT_EQ(device->connectedOutputChannels(), QList<int>());
 }
 
 // As headsets are: both sides are heard on the only channel.
