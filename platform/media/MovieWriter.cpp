@@ -74,6 +74,9 @@ void describeStream(AVStream& stream, const FormatDescription& format) {
         parameters.color_primaries = AVCOL_PRI_BT709;
         parameters.color_trc = AVCOL_TRC_BT709;
         parameters.color_space = parameters.height <= 576 ? AVCOL_SPC_SMPTE170M : AVCOL_SPC_BT709;
+        // Editors look for alpha only where the film says that it has some.
+        if (format.subtype == fourCharCode("ap4h") || format.subtype == fourCharCode("ap4x"))
+            parameters.bits_per_coded_sample = 32;
         stream.time_base = {1, pictureTimescale};
     } else {
         parameters.codec_type = AVMEDIA_TYPE_AUDIO;

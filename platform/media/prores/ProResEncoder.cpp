@@ -153,12 +153,13 @@ QByteArray ProResEncoder::head(int slices) const {
         };
         (one(numbers), ...);
     };
-    const quint8 matrix = form_.isSmall ? 6 : 1; // BT.601 or BT.709, which has the other two
-    put(quint32(0), fourCharCode("icpf"), quint16(headSize), quint16(0), fourCharCode("vela"));
+    const quint8 matrix = form_.isSmall ? 6 : 1;  // BT.601 or BT.709, which has the other two
+    const quint16 version = form_.isFull ? 1 : 0; // the older one knows neither colours for every pixel nor alpha
+    put(quint32(0), fourCharCode("icpf"), quint16(headSize), version, fourCharCode("vela"));
     put(quint16(format_->dimensions.width()), quint16(format_->dimensions.height()));
     put(quint8(form_.isFull ? 0xc0 : 0x80), quint8(0), quint8(1), quint8(1), matrix);
-    put(quint8(form_.isFull ? 0x42 : 0x40), quint8(0)); // alpha in 16 bits, or none
-    put(quint8(3));                                     // the matrices for luma and colours follow
+    put(quint8(form_.isFull ? 2 : 0), quint8(0)); // alpha in 16 bits, or none
+    put(quint8(3));                               // the matrices for luma and colours follow
     for (int i = 0; i < 2; ++i) bytes.append(reinterpret_cast<const char*>(form_.matrix.data()), 64);
     put(quint8(8 << 3), quint32(0), quint16(slices), quint8(3 << 4));
     return bytes;

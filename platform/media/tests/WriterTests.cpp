@@ -191,6 +191,19 @@ TEST(MovieWriter, WhatIsRecordedPlaysBack) {
     }
 }
 
+TEST(MovieWriter, TellsEditorsWhetherAFilmHasAlpha) {
+    Clips clips;
+    const QString path = clips.path("a.mov");
+    constexpr qsizetype depthAt = 78; // from the beginning of that name in its description
+    for (const auto& [codec, depth] : {std::pair("ap4h", 32), {"apcn", 24}, {"avc1", 24}}) {
+        ASSERT_TRUE(record(path, {"", qFromBigEndian<quint32>(codec), {}}));
+        QFile file(path);
+        ASSERT_TRUE(file.open(QFile::ReadOnly));
+        const QByteArray bytes = file.readAll();
+        EXPECT_EQ(qFromBigEndian<quint16>(bytes.constData() + bytes.indexOf(codec) + depthAt), depth) << codec;
+    }
+}
+
 TEST(MovieWriter, OtherProgramsHearItsLinearSound) {
     Clips clips;
     const QString movie = clips.path("a.mov"), heard = clips.path("heard"), copy = clips.path("copy.mov");
@@ -356,6 +369,7 @@ TEST(VideoEncoder, TakesOddSizesAndKeepsThemSharp) {
             ASSERT_TRUE(decoder && samples && !samples->empty());
             const bool isProRes = name[1] == 'p' && name[0] == 'a';
             EXPECT_TRUE(!isProRes || samples->front()->data.mid(12, 4) == "vela") << "the maker's code";
+            EXPECT_TRUE(!isProRes || samples->front()->data[11] == int(name[2] == '4')) << "the version";
             auto pictures = (*decoder)->decode(samples->front());
             if (pictures && pictures->empty()) *pictures = (*decoder)->finish();
             ASSERT_TRUE(pictures && pictures->size() == 1);
