@@ -103,15 +103,21 @@ void ShownDevice::pass(AudioRingReader& ring) {
     if (!pipe_) openPipe();
     if (pipe_ && !isHeard_) {
         pollfd room{*pipe_, POLLOUT, 0};
-        isHeard_ = poll(&room, 1, 0) > 0; // or the server has gone, as the next writing tells
+        isHeard_ = poll(&room, 1, 0) > 0;
+        if (room.revents & POLLERR) pipe_ = nullptr; // the server has gone
     }
     if (!pipe_ || !isHeard_) return ring.skip();
     lastHeard_ = Clock::now();
     auto samples = ring.peek();
-    // Only a pipe that was full tells that somebody listens.
-    const bool isSilent = samples.empty() && lastHeard_ > lastSound_ + LongestSilence;
-    if (isSilent) waitForListener();
-    if (isSilent || !samples.empty()) lastSound_ = lastHeard_;
+    if (!samples.empty()) silentFrom_ = lastHeard_ + LongestSilence;
+    // Only a pipe that was full tells that somebody listens. One silence follows on the other: some meetings play only
+    // as long as they record.
+    if (lastHeard_ > silentFrom_) {
+        waitForListener();
+        const std::chrono::nanoseconds whole(
+            int64_t(1e9 * PipeBytes / AudioRingReader::BytesPerFrame / client_.sampleRate));
+        silentFrom_ = (lastHeard_ > silentFrom_ + whole ? lastHeard_ : silentFrom_) + whole;
+    }
     for (; !samples.empty(); samples = ring.peek()) {
         // All of it or nothing: it is no more than the system writes at once.
         if (write(*pipe_, samples.data(), samples.size_bytes()) < 0) {

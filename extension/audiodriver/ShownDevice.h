@@ -33,7 +33,7 @@ private:
     const SoundServerModules& server_;
     HYAudioSharedMemoryRingBufferClient client_;
     std::unique_ptr<PipeWireSource> source_; // an output device in PipeWire
-    Clock::time_point nextTrial_, lastHeard_, lastSound_;
+    Clock::time_point nextTrial_, lastHeard_, silentFrom_;
     QByteArray pipePath_; // through which PulseAudio gets an output device's sound
     std::unique_ptr<FileDescriptor> pipe_;
     bool isHeard_ = false; // since it was last waited for

@@ -230,6 +230,17 @@ TEST_F(DriverWithSoundServer, RecordsFromACaptureDeviceWhatOthersPlay) {
     EXPECT_TRUE(heard.goesOnFor(24'000));
 }
 
+// Some meetings play only as long as they record, also before the output is started.
+TEST_F(DriverWithSoundServer, LetsOtherProgramsRecordSilence) {
+    EXPECT_EQ(change([](Table& table) { table.addClient("Show", "velaCast:18", Client::Output, 48000); }),
+              Transaction::Done);
+    ASSERT_TRUE(spinUntil([&] { return devices->deviceForUid("velaCast:18").has_value(); }));
+    std::atomic<uint32_t> recorded{0}; // frames
+    const auto recording = devices->run(devices->deviceForUid("velaCast:18")->id, AudioDevices::Input,
+                                        [&](auto&, uint32_t frames, auto&) { recorded += frames; });
+    EXPECT_TRUE(spinUntil([&] { return recorded > 96'000; }, 10000)) << recorded.load();
+}
+
 // Somebody joins a meeting while the show has been on for a while. A busy machine may be late now and then.
 void hearWhatIsPlayedNow(PulseAudioDevices& devices) {
     EXPECT_EQ(change([](Table& table) { table.addClient("Show", "velaCast:15", Client::Output, 48000); }),
