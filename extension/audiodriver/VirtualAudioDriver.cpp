@@ -47,6 +47,7 @@ VirtualAudioDriver::~VirtualAudioDriver() {
     observations_.clear();
     *self_ = nullptr;
     saving_.sync([] {});
+    std::erase_if(devices_, [](const auto& device) { return device.second.isLeft; });
     // An application that still plays into a ring starts another driver, which takes over all as after a crash.
     const bool isInUse = !processes_.empty() && hasOutputs();
     for (const auto& [record, device] : devices_) {
@@ -112,7 +113,7 @@ void VirtualAudioDriver::observe(const QString& name, void (VirtualAudioDriver::
 
 void VirtualAudioDriver::applicationSignalled(pid_t process) {
     if (lockedBy_ == process) lockedBy_ = 0;
-    watch(process);
+    if (watch(process) && !lockedBy_) update(process); // shows what was hidden while there was no application
 }
 
 void VirtualAudioDriver::lockRequested(pid_t process) {
@@ -187,13 +188,17 @@ void VirtualAudioDriver::update(pid_t process) {
         const auto client = slots[i].isEmpty() ? std::nullopt : Client::read(slots[i]);
         if (!client || Client::recordName(client->uid) != slots[i] || !present.insert(slots[i]).second) continue;
         const auto known = devices_.find(slots[i]);
-        if (known != devices_.end() && known->second.client == *client) continue;
+        if (known != devices_.end() && known->second.shown && known->second.client == *client) continue;
         capturesChanged |= client->deviceType == Client::Capture;
         show(slots[i], *client);
     }
     slots_ = slots;
+    // A meeting that records a device would go on with the room's microphone when that goes. So it stays, silent, and
+    // has sound again when the application brings it back.
+    for (auto& [record, device] : devices_)
+        device.isLeft = !present.contains(record) && device.ring && device.shown && device.shown->isHeard();
     for (auto device = devices_.begin(); device != devices_.end();) {
-        if (present.contains(device->first)) {
+        if (present.contains(device->first) || device->second.isLeft) {
             ++device;
             continue;
         }
@@ -229,12 +234,20 @@ void VirtualAudioDriver::show(const QByteArray& record, const Client& client) {
 void VirtualAudioDriver::passSound() {
     for (auto& [record, device] : devices_) {
         if (device.ring && device.shown) device.shown->pass(*device.ring);
-        if (device.awaitsName) show(record, Client(device.client));
+        if (device.awaitsName && !device.isLeft) show(record, Client(device.client));
     }
+    const auto isOver = [](const auto& device) { return device.second.isLeft && !device.second.shown->isHeard(); };
+    if (std::erase_if(devices_, isOver) == 0) return;
+    if (!hasOutputs()) soundTimer_.stop();
+    endWithoutApplication();
 }
 
 void VirtualAudioDriver::endWithoutApplication() {
-    if (processes_.empty()) QCoreApplication::quit();
+    if (!processes_.empty()) return;
+    if (std::ranges::none_of(devices_, [](const auto& device) { return device.second.isLeft; }))
+        return QCoreApplication::quit();
+    for (auto& [record, device] : devices_)
+        if (!device.isLeft) device.shown = nullptr; // nobody would hear what a meeting plays into it
 }
 
 } // namespace vela

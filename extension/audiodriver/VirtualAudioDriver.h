@@ -16,8 +16,8 @@ class FileDescriptor;
 class ShownDevice;
 
 // Keeps the table of virtual devices, lends its lock, and shows each device in the sound server. Output devices go when
-// the process that added them does; capture devices are the user's, and come back with the next driver. Whatever it
-// reads may be damaged.
+// the process that added them does, and nobody records them any more; capture devices are the user's, and come back
+// with the next driver. Whatever it reads may be damaged.
 //
 // It lives on the main thread.
 class VirtualAudioDriver {
@@ -26,7 +26,8 @@ public:
     ~VirtualAudioDriver();
 
     // False when another driver runs, the system gives no shared memory, or `application` has ended: the process that
-    // wants the driver, if one is known. From then on the event loop ends with the last application.
+    // wants the driver, if one is known. From then on the event loop ends with the last application, or once nobody
+    // records its devices any more.
     bool start(pid_t application = 0);
 
 private:
@@ -37,6 +38,7 @@ private:
         std::unique_ptr<AudioRingReader> ring; // outputs
         std::unique_ptr<ShownDevice> shown;
         bool awaitsName = false; // it is still shown by the former one
+        bool isLeft = false;     // it is no longer in the table, but still recorded
     };
     struct Process {
         std::unique_ptr<FileDescriptor> descriptor;

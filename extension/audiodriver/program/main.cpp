@@ -6,8 +6,8 @@
 #include <sys/signalfd.h>
 #include <unistd.h>
 
-// Runs until it is told to end, or the last application has ended. An argument names the process that starts it for
-// itself.
+// Runs until it is told to end, or the last application has ended and nobody records its devices any more. An argument
+// names the process that starts it for itself.
 int main(int argc, char** argv) {
     sigset_t ends;
     sigemptyset(&ends);

@@ -279,7 +279,8 @@ void keepWhoRecords(SoundServer& server, PulseAudioDevices& devices) {
     const auto ring = HYAudioSharedMemoryRingBuffer::get("velaCast:17");
     const auto name = [&] { return devices.deviceForUid("velaCast:17").value_or(AudioDeviceInfo()).name; };
     ASSERT_TRUE(ring && spinUntil([&] { return name() == "Show"; }, 60000));
-    const Player player(*ring, [](double, uint32_t) { return 0.7f; }); // without an empty byte
+    const auto sound = [](double, uint32_t) { return 0.7f; }; // without an empty byte
+    std::optional<Player> player(std::in_place, *ring, sound);
     const QTemporaryDir folder;
     QFile recorded(folder.filePath("sound"));
     const QString file = recorded.fileName();
@@ -293,6 +294,16 @@ void keepWhoRecords(SoundServer& server, PulseAudioDevices& devices) {
     };
     ASSERT_TRUE(spinUntil([&] { return recorded.isOpen() || recorded.open(QFile::ReadOnly); }));
     ASSERT_TRUE(spinUntil([&] { return recorded.size() > 200'000 && hears(); }, 60000));
+    // The show is closed, and opened again.
+    player.reset();
+    EXPECT_EQ(change([](Table& table) { table.removeClient("velaCast:17"); }), Transaction::Done);
+    QThread::sleep(2);
+    EXPECT_EQ(name(), "Show");
+    EXPECT_FALSE(hears());
+    EXPECT_EQ(change([](Table& table) { table.addClient("Show", "velaCast:17", Client::Output, 48000); }),
+              Transaction::Done);
+    player.emplace(*ring, sound);
+    EXPECT_TRUE(spinUntil(hears));
     EXPECT_EQ(change([](Table& table) { table.renameClient("velaCast:17", "Renamed"); }), Transaction::Done);
     QThread::sleep(2);
     EXPECT_TRUE(spinUntil(hears)); // a busy machine makes gaps
@@ -300,12 +311,38 @@ void keepWhoRecords(SoundServer& server, PulseAudioDevices& devices) {
     EXPECT_TRUE(QFile(file + ".end").open(QFile::WriteOnly)); // nobody records any more
     EXPECT_TRUE(spinUntil([&] { return name() == "Renamed"; }, 60000));
     EXPECT_EQ(change([](Table& table) { table.removeClient("velaCast:17"); }), Transaction::Done);
+    EXPECT_TRUE(spinUntil([&] { return name().isEmpty(); }, 60000));
 }
 
-TEST_F(DriverWithSoundServer, WhoRecordsADeviceKeepsItWhenItIsRenamed) {
+// Runs as a process of its own, see below.
+TEST(RecordedClient, DISABLED_WaitsForItsEnd) {
+    const auto answers = [] { return Transaction().run(Seconds(1), Transaction::Create, [] {}) == Transaction::Done; };
+    ASSERT_TRUE(spinUntil(answers, 60000));
+    change([](Table& table) { table.addClient("Show", "velaCast:19", Client::Output, 48000); });
+    QThread::sleep(600);
+}
+
+TEST_F(DriverWithSoundServer, EndsOnceNobodyRecordsWhatACrashHasLeft) {
+    stop(SIGTERM);
+    process = start({VELA_DRIVER}); // which never hears of this process
+    const pid_t client =
+        start({"/proc/self/exe", "--gtest_also_run_disabled_tests", "--gtest_filter=RecordedClient.DISABLED_*"});
+    EXPECT_TRUE(spinUntil([&] { return devices->deviceForUid("velaCast:19").has_value(); }, 60000));
+    std::atomic<bool> isRecorded{false};
+    auto recording = devices->run(devices->deviceForUid("velaCast:19").value_or(AudioDeviceInfo()).id,
+                                  AudioDevices::Input, [&](auto&&...) { isRecorded = true; });
+    EXPECT_TRUE(spinUntil([&] { return isRecorded.load(); }, 60000));
+    kill(client, SIGKILL);
+    waitpid(client, nullptr, 0);
+    EXPECT_FALSE(spinUntil([&] { return !isRunning(); }, 3000));
+    if (recording) recording->reset();
+    EXPECT_TRUE(spinUntil([&] { return !isRunning(); }, 60000));
+}
+
+TEST_F(DriverWithSoundServer, WhoRecordsADeviceKeepsIt) {
     keepWhoRecords(server, *devices);
 }
-TEST_F(DriverWithPipeWire, WhoRecordsADeviceKeepsItWhenItIsRenamed) {
+TEST_F(DriverWithPipeWire, WhoRecordsADeviceKeepsIt) {
     keepWhoRecords(server, *devices);
 }
 
