@@ -62,12 +62,16 @@ ManagedCameraDeviceSource::ManagedCameraDeviceSource(const HYVirtualCameraBase& 
 
 ManagedCameraDeviceSource::~ManagedCameraDeviceSource() {
     timer_.stopTimerSync();
+    if (loopback_) loopback_->send(placeholder_); // who still reads keeps the last picture
 }
 
 void ManagedCameraDeviceSource::tick() {
     std::lock_guard lock(mutex_);
     openPorts();
+    const bool hadReaders = loopback_->hasReaders();
     streamingCounter_ = loopback_->countReaders() + pipeWire_->countReaders();
+    // The driver begins with the last picture when somebody comes, which may be another meeting days later.
+    if (hadReaders && !loopback_->hasReaders()) loopback_->send(placeholder_);
     if (streamingSinkCounter_ == 0) send(placeholder_);
 }
 

@@ -32,6 +32,11 @@ TEST_F(CameraShow, AnotherProgramReadsTheLoopback) {
     EXPECT_TRUE(eventually([&] { return !isWatched(); }));
     EXPECT_TRUE(eventually([&] { return outputOf("v4l2-ctl -d 1 -V").contains("640/360"); }));
     EXPECT_TRUE(CameraReader("exec " + readBy("-f v4l2 -i /dev/video1")).sees(program));
+    EXPECT_TRUE(eventually([&] { return !isWatched(); }));
+    output->stop();
+    const QByteArray first = outputOf(readBy("-f v4l2 -i /dev/video1 -frames:v 1"));
+    ASSERT_EQ(first.size(), 3);
+    EXPECT_LT(uchar(first[0]), 100) << "who comes next sees nothing of what the one before has seen";
     output.reset();
 }
 
