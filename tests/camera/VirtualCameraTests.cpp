@@ -22,6 +22,10 @@ TEST_F(CameraShow, PipeWireReadsTheProgramAndElseThePlaceholder) {
         output->start();
         ASSERT_TRUE(first.sees(program) && second.sees(program));
         EXPECT_TRUE(eventually([&] { return isWatched(); }));
+        show->outputDestinationManager->stopAll(); // with the show
+        EXPECT_TRUE(eventually([&] {
+            return std::ranges::any_of(output->troubles->shown(), [](auto& told) { return told.text == "Still on"; });
+        }));
         const QVariant name = output->settings->valueForKey("cameraName");
         output->title_backingStore = QStringLiteral("Meeting");
         EXPECT_EQ(output->settings->valueForKey("cameraName"), name) << "readers keep their camera";

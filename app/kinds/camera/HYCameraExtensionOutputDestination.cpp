@@ -24,7 +24,8 @@ HYOutputDestinationTemplate kindNamed(const QString& className, const QString& t
             .iconType = "HYImageVirtualCameraOutputType",
             .helpText = "Makes the show a camera and a microphone for browsers and meeting programs.",
             .otherWords = "webcam video call conference zoom teams",
-            .helpTopic = "HYHTOutputDestinationsVirtualCamera"};
+            .helpTopic = "HYHTOutputDestinationsVirtualCamera",
+            .runsOnText = "Still on"};
 }
 
 const bool added = addOutputKind<HYCameraExtensionOutputDestination>(
