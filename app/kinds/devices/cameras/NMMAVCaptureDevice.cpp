@@ -199,9 +199,11 @@ QVariantMap NMMAVCaptureDevice::saveSettings() const {
 }
 
 // The microphones of two cameras of one model differ in nothing but their places, which not every sound server tells.
+// A laptop has inputs besides its microphone, such as the socket for a headset: the one that the desktop uses is first.
 QStringList NMMAVCaptureDevice::linkedDeviceIdentifiersWithMediaType(MediaType type) const {
     if (type != MediaType::Audio) return {};
     const CameraIdentity& identity = captureDevice->identity;
+    const AudioDeviceId usual = AudioDevices::shared()->defaultDevice(AudioDevices::Input);
     QStringList inHousing, ofModel, builtIn;
     for (const AudioDeviceInfo& sound : AudioDevices::shared()->devices()) {
         if (!sound.inputChannels || SoundCaptureDevice::isMonitor(sound)) continue;
@@ -210,7 +212,7 @@ QStringList NMMAVCaptureDevice::linkedDeviceIdentifiersWithMediaType(MediaType t
         else if (!identity.soundDeviceMark.isEmpty() && sound.uid.contains(identity.soundDeviceMark))
             ofModel.append(sound.uid);
         else if (identity.isBuiltIn && SoundCaptureDevice::isBuiltIn(sound))
-            builtIn.append(sound.uid);
+            builtIn.insert(sound.id == usual ? 0 : builtIn.size(), sound.uid);
     }
     return inHousing + ofModel + builtIn;
 }

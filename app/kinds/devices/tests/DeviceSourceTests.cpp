@@ -408,6 +408,16 @@ TEST_F(DeviceSources, EachOfTwoAlikeCamerasHasItsOwnMicrophone) {
         EXPECT_EQ(addCamera(number)->audioDevice->deviceIdentifier(), "mic." + QString::number(number));
 }
 
+TEST_F(DeviceSources, TheCameraOfALaptopIsHeardByTheMicrophoneAndNotByAnEmptySocket) {
+    plugMicrophone("alsa_input.pci-0.headset");
+    sound->setDefaultDevice(AudioDevices::Input, plugMicrophone("alsa_input.pci-0.inside"));
+    cameras->plugIn({.identity = {.uniqueID = "lid", .modelID = "lid", .localizedName = "Lid", .isBuiltIn = true}});
+    ASSERT_TRUE(comesToBe("lid", true));
+    const auto microphone = addCamera()->audioDevice();
+    ASSERT_TRUE(microphone);
+    EXPECT_EQ(microphone->deviceIdentifier(), "alsa_input.pci-0.inside");
+}
+
 TEST_F(DeviceSources, NoSourceBeginsWithWhatTheSpeakersPlay) {
     plugMicrophone("mic");
     plugMicrophone("speakers.monitor");
