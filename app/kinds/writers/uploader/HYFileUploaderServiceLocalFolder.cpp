@@ -1,6 +1,7 @@
 #include "app/kinds/writers/uploader/HYFileUploaderServiceLocalFolder.h"
 
 #include "app/base/files/PackageMedia.h"
+#include "app/core/outputs/dispatch/OpenWriter.h"
 #include "app/core/show/RecordingNotification.h"
 #include "platform/data/FileDescriptor.h"
 #include "platform/data/FileLooks.h"
@@ -73,7 +74,8 @@ bool HYFileUploaderServiceLocalFolder::beginUpload(const Granted<QString>& grant
     const auto ended = duringThisUpload([this, path](const Error& error, const QString& copy) {
         error ? cancelUploadWithError(error) : didCopy(path, copy);
     });
-    Queue::global().async([=, upload = presentUpload(), isCopying = copyFile()] {
+    // Who quits waits until half a copy is gone: nobody would find it later, as its name is hidden.
+    Queue::global().async([=, upload = presentUpload(), isCopying = copyFile(), open = std::make_shared<OpenWriter>()] {
         const bool wasCopied = isCopying && QFileInfo::exists(target) && isCopyOf(target, path);
         if (wasCopied || isSameItem(path, target)) return Queue::main().async([=] { ended(Error(), path); });
         // What is moved on one disk only gets another name: what is recorded meanwhile needs the room, and the disk.

@@ -1,5 +1,6 @@
 #include "app/core/document/HYDocument.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/outputs/dispatch/OpenWriter.h"
 #include "app/core/show/RecordingNotification.h"
 #include "app/core/undo/DocumentUndo.h"
 #include "app/core/undo/HYUndoManager.h"
@@ -10,6 +11,7 @@
 #include "libs/accounts/testproviders/AccountsTest.h"
 #include "platform/data/Files.h"
 #include "platform/data/Json.h"
+#include "platform/testing/SilentVolume.h"
 
 #include <QDir>
 #include <QFile>
@@ -124,6 +126,20 @@ TEST_F(Uploader, ARecordingThatEndsMeanwhileDoesNotPassForTheOneThatWasSent) {
     ASSERT_TRUE(spinUntil([&] { return !output->isLive(); }, 30000));
     EXPECT_TRUE(settings->uploadSucceeded());
     EXPECT_EQ(*readFile(target.filePath("Next.mov")), "next");
+}
+
+TEST_F(Uploader, WhoQuitsLeavesNoHalfCopyBehind) {
+    const SilentVolume card({"--read-rate=100k"}); // which takes some seconds
+    if (!card.isMounted()) GTEST_SKIP() << "no such volumes here";
+    ASSERT_TRUE(writeFileAtomically(card.nearPath("Film.mov"), film));
+    const auto copies = [this] { return QDir(target.path()).entryList(QDir::Files | QDir::Hidden); };
+    choose<Folder>()->folderPath = target.path();
+    record(card.path("Film.mov"));
+    output->start();
+    ASSERT_TRUE(spinUntil([&] { return !copies().isEmpty(); }, 30000));
+    output->stop();
+    EXPECT_TRUE(OpenWriter::waitUntilNone(Seconds(60)));
+    EXPECT_EQ(copies(), QStringList());
 }
 
 // Each lecture has a show of its own, which begins with the last recording of the one before.
