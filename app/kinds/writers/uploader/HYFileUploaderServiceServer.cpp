@@ -109,6 +109,10 @@ Error HYFileUploaderServiceServer::errorInOutput(const QString& output) {
     if (text.contains("Permission denied"))
         return uploadError(PermissionDenied,
                            "Server responds 'Permission denied'. Please check your user name and ssh keys.");
+    // By SFTP, as sftp and scp speak it, a server only says that it could not write.
+    for (const char* sign : {"No space left on device", "quota exceeded", "write remote \""})
+        if (text.contains(sign))
+            return uploadError(ToolFailed, "The server could not store all of it. Its disk may be full.");
     if ((text.contains("File") && text.contains("not found.")) || text.contains("No such file or directory"))
         return uploadError(FolderNotFound, "Server responds 'Folder not found'. Please check the folder for upload.");
     for (const QString& line : std::as_const(lines)) // there was no connection

@@ -273,6 +273,9 @@ TEST_F(Uploader, SaysWhyTheServerRefused) {
                  {"debug1: load_hostkeys: fopen /etc/ssh/ssh_known_hosts: No such file or directory\n"
                   "ssh: connect to host h port 22: Connection refused\r\nscp: Connection closed\n",
                   "connect to host h port 22: Connection refused."},
+                 {"rsync: [receiver] write failed on \"/home/ann/a.mov\": No space left on device (28)\n",
+                  "The server could not store all of it."},
+                 {"scp: write remote \"a/a.mov\": Failure\n", "The server could not store all of it."},
                  {"debug1: Exit status 1\n", "An unknown error occurred (-5)."}};
     for (const auto& [output, reason] : cases)
         EXPECT_TRUE(HYFileUploaderServiceServer::errorInOutput(output).localizedDescription().startsWith(
