@@ -24,7 +24,8 @@ const bool added = addOutputKind<HYWebRTCOutputDestination>(
      .helpText = "A partner watches the show in a browser, and talks to you off air.",
      .otherWords = "guest call remote",
      .helpTopic = "HYHTOutputDestinationsWebRTC",
-     .usageName = "WebRTCPlayout"});
+     .usageName = "WebRTCPlayout",
+     .runsOnText = "Still on"});
 
 } // namespace
 

@@ -275,6 +275,11 @@ TEST_F(CallShow, AnOutputTakesCallsOnlyWhileItRuns) {
     EXPECT_TRUE(guest.hear("offer"));
     EXPECT_TRUE(eventually([&] { return show->outputDestinationManager->webRTCOutputState() == HYLiveState::Live; }));
     EXPECT_THAT(show->audioMixer->sources().all(), ::testing::Contains(output));
+    show->outputDestinationManager->stopAll(); // with the show
+    const auto isTold = [&] {
+        return std::ranges::any_of(output->troubles->shown(), [](auto& told) { return told.text == "Still on"; });
+    };
+    EXPECT_TRUE(eventually(isTold)) << "the partner hears the room";
     output->stop();
     EXPECT_TRUE(guest.hear("hangup"));
     EXPECT_THAT(show->audioMixer->sources().all(), ::testing::Not(::testing::Contains(output)));
