@@ -40,7 +40,8 @@ std::optional<ShowStartValidationError> validateShowStartFor(const QList<Ref<HYO
         } else {
             for (const Trouble& trouble : output->troubles->shown()) {
                 const bool isPast = trouble.kind == Trouble::Kind::Event && !isRunning; // it starts anew
-                if (!isPast && trouble.weight != Trouble::Weight::Note) isWrong.add(titles[index], trouble);
+                const bool isMeant = trouble.text == output->kind().runsOnText; // it ran on after the show before
+                if (!isPast && !isMeant && trouble.weight != Trouble::Weight::Note) isWrong.add(titles[index], trouble);
             }
         }
     }

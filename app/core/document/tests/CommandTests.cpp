@@ -62,7 +62,8 @@ const bool added = addOutputKind<ReelOutput>({.representedType = "ReelOutput",
                                               .typeIdentifier = "test.reel",
                                               .outputType = HYShowStateProvider::Recording,
                                               .typeDescription = "Reel",
-                                              .settingsKey = "reelSettings"}) &&
+                                              .settingsKey = "reelSettings",
+                                              .runsOnText = "Still turning"}) &&
                    addOutputKind<HeadphonesOutput>({.representedType = "HeadphonesOutput",
                                                     .typeIdentifier = "test.headphones",
                                                     .outputType = HYShowStateProvider::AudioOutput,
@@ -257,6 +258,11 @@ TEST_F(Commands, TheWarningNamesWhatWillNotStartUntilItIsSuppressed) {
               "This is wrong now:\n• “Mic”: It is gone\n• “Early”: The reel is torn. Glue it.\n"
               "• “Early (2)”, “Other”: Muted");
     for (const auto& each : {twin, other}) each->stop(), show->outputDestinationManager->removeOutputDestination(each);
+    show->outputDestinationManager->stopAll(); // at half-time
+    const auto runsOn = [](const Trouble& told) { return told.text == "Still turning"; };
+    EXPECT_TRUE(spinUntil([&] { return std::ranges::any_of(early->troubles->shown(), runsOn); }, 30000));
+    const auto question = validateShowStartFor({early});
+    EXPECT_FALSE(question && question->reason.contains("Still turning")) << "the second half wants it to";
     early->stop();
 
     QStringList warnings;
