@@ -10,6 +10,7 @@
 #include <cstring>
 #include <curl/curl.h>
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 
 namespace vela {
 
@@ -101,7 +102,12 @@ struct CurlCallbacks {
             errno = ECONNREFUSED;
             return CURL_SOCKET_BAD;
         }
-        return socket(to->family, to->socktype | SOCK_CLOEXEC, to->protocol);
+        const int made = socket(to->family, to->socktype | SOCK_CLOEXEC, to->protocol);
+        // Where a VPN has taken over the way, or a router has forgotten it, nobody tells. Many requests share a
+        // connection, and each would be sent there in vain, for a quarter of an hour.
+        const auto patience = unsigned(HttpTransfer::longestDeafness.count() * 1000);
+        setsockopt(made, IPPROTO_TCP, TCP_USER_TIMEOUT, &patience, sizeof patience);
+        return made;
     }
 
     static size_t header(char* data, size_t, size_t length, HttpTransfer* transfer) {
@@ -184,6 +190,8 @@ Error HttpTransfer::prepare() {
     curl_easy_setopt(curl_, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     curl_easy_setopt(curl_, CURLOPT_CONNECTTIMEOUT, 60L);
     curl_easy_setopt(curl_, CURLOPT_TCP_KEEPALIVE, 1L);
+    curl_easy_setopt(curl_, CURLOPT_TCP_KEEPIDLE, 20L); // so that a silent connection is not lost with one packet
+    curl_easy_setopt(curl_, CURLOPT_TCP_KEEPINTVL, 20L);
     curl_easy_setopt(curl_, CURLOPT_OPENSOCKETFUNCTION, &CurlCallbacks::makeSocket);
     curl_easy_setopt(curl_, CURLOPT_OPENSOCKETDATA, this);
     curl_easy_setopt(curl_, CURLOPT_HEADERFUNCTION, &CurlCallbacks::header);

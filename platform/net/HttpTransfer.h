@@ -23,6 +23,9 @@ public:
     // Called at once by the thread that cancels.
     virtual void willCancel() {}
 
+    // How long nothing that is sent may arrive until a connection counts as lost. Tests don't wait for so long.
+    static inline Seconds longestDeafness{60};
+
 protected:
     virtual void responded(const HttpAnswer& head) = 0;
     // False keeps the bytes back: they come again after HttpThread::resume.

@@ -1,10 +1,16 @@
-#include "platform/net/HttpClient.h"
+#include "platform/data/FileDescriptor.h"
+#include "platform/net/HttpTransfer.h"
 #include "platform/testing/LocalServer.h"
 #include "platform/testing/Testing.h"
 
 #include <QTemporaryDir>
+#include <arpa/inet.h>
+#include <deque>
 #include <future>
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <poll.h>
+#include <sys/socket.h>
 
 using namespace vela;
 using vela::testing::LocalServer;
@@ -188,6 +194,36 @@ TEST(HttpClient, AnswersTheServersQuestionForAPassword) {
     ASSERT_TRUE(answer);
     EXPECT_EQ(answer->body, "camera");
     EXPECT_TRUE(server.requests().value(1).headers.value("authorization").contains("username=\"me\""));
+}
+
+// Each connection answers once. Then nothing gets through any more, and nobody tells, as when a VPN has come up.
+TEST(HttpClient, NoOtherRequestIsLostWithADeadConnection) {
+    const Seconds usual = std::exchange(HttpTransfer::longestDeafness, Seconds(1));
+    const FileDescriptor listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    ASSERT_EQ(listen(listener, 4), 0);
+    sockaddr_in place{};
+    socklen_t size = sizeof place;
+    ASSERT_EQ(getsockname(listener, reinterpret_cast<sockaddr*>(&place), &size), 0);
+    const QUrl url(QStringLiteral("http://127.0.0.1:%1/").arg(ntohs(place.sin_port)));
+    const auto answers = std::make_shared<std::atomic<int>>(0);
+    std::deque<FileDescriptor> connections;
+    for (int number = 1; number <= 2; ++number) {
+        sendRequest({.url = url}, Queue::global(), [answers](const Result<HttpAnswer>& answer) {
+            if (answer && answer->body == "here") ++*answers;
+        });
+        pollfd caller{listener, POLLIN, 0};
+        ASSERT_EQ(poll(&caller, 1, 10'000), 1) << "request " << number << " has no connection";
+        const int connection = connections.emplace_back(accept4(listener, nullptr, nullptr, SOCK_CLOEXEC));
+        char request[4096];
+        ASSERT_GT(recv(connection, request, sizeof request, 0), 0);
+        sock_filter nothing{BPF_RET | BPF_K, 0, 0, 0};
+        const sock_fprog letsThrough{1, &nothing};
+        ASSERT_EQ(setsockopt(connection, SOL_SOCKET, SO_ATTACH_FILTER, &letsThrough, sizeof letsThrough), 0);
+        const QByteArray answer = "HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\nhere";
+        ASSERT_EQ(send(connection, answer.constData(), size_t(answer.size()), MSG_NOSIGNAL), answer.size());
+        ASSERT_TRUE(spinUntil([&] { return *answers == number; }));
+    }
+    HttpTransfer::longestDeafness = usual;
 }
 
 TEST(HttpClient, CancelEndsARequestOnce) {
