@@ -86,6 +86,13 @@ Error urlError(UrlErrorCode code, const QUrl& url) {
     return Error(UrlErrorDomain, code, info);
 }
 
+bool hasReachedNobody(const Error& error) {
+    static constexpr int64_t codes[] = {UrlErrorNotConnectedToInternet, UrlErrorCannotFindHost,
+                                        UrlErrorCannotConnectToHost, UrlErrorSecureConnectionFailed,
+                                        UrlErrorServerCertificateUntrusted};
+    return error.domain() == UrlErrorDomain && std::ranges::find(codes, error.code()) != std::end(codes);
+}
+
 struct CurlCallbacks {
     // A server's name is its owner's, who may let it lead to this machine, too. By https a server here answers only if
     // it has a certificate for that name, and a proxy may well be here, on a port of its own. Programs that we start
@@ -353,7 +360,8 @@ Error HttpTransfer::errorFor(int curlCode) const {
     }
     long systemError = 0;
     curl_easy_getinfo(curl_, CURLINFO_OS_ERRNO, &systemError);
-    if (systemError == ENETUNREACH || (code == UrlErrorCannotFindHost && !reachabilityFlags()))
+    if ((code == UrlErrorCannotConnectToHost && systemError == ENETUNREACH) ||
+        (code == UrlErrorCannotFindHost && !reachabilityFlags()))
         code = UrlErrorNotConnectedToInternet;
     return urlError(code, request_.url);
 }

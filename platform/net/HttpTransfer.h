@@ -11,6 +11,8 @@ namespace vela {
 
 // An error with a text for the user. Of the address it shows the host alone.
 Error urlError(UrlErrorCode code, const QUrl& url = {});
+// Whether a request failed before it was sent. Then it may be made again, and nothing is done twice.
+bool hasReachedNobody(const Error& error);
 
 // One request on its way through curl, with the redirects that it meets. Once started, the HTTP thread alone touches it
 // and makes the calls of the virtual functions, which must not wait.

@@ -4,6 +4,7 @@
 #include "platform/data/UserDefaults.h"
 
 #include <QTimeZone>
+#include <future>
 #include <gtest/gtest.h>
 
 namespace vela {
@@ -199,6 +200,18 @@ TEST(YouTubeQuota, LastsForTwelveHours) {
     EXPECT_TRUE(YouTubeQuota::isUsedUp(evening));
     EXPECT_EQ(YouTubeQuota::pauseFor(1, evening), std::chrono::hours(12));
     EXPECT_FALSE(YouTubeQuota::isUsedUp(start.addDays(1)));
+    UserDefaults::standard().remove(YouTubeQuota::SpentUnits);
+}
+
+TEST(YouTubeQuota, LastsWhereNobodyAnswers) {
+    UserDefaults::standard().remove(YouTubeQuota::SpentUnits);
+    std::promise<bool> isAnswered;
+    sendToService({.url = QUrl("http://127.0.0.1:1/youtube/v3/liveChat/messages")},
+                  [&](const Result<HttpAnswer>& answer) { isAnswered.set_value(bool(answer)); });
+    EXPECT_FALSE(isAnswered.get_future().get());
+    const QVariantMap spent = UserDefaults::standard().value(YouTubeQuota::SpentUnits).toMap();
+    ASSERT_EQ(spent.size(), 1);
+    EXPECT_EQ(spent.first().toInt(), 0);
     UserDefaults::standard().remove(YouTubeQuota::SpentUnits);
 }
 

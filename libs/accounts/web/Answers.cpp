@@ -3,6 +3,7 @@
 #include "libs/accounts/web/YouTubeQuota.h"
 #include "platform/data/Json.h"
 #include "platform/data/Values.h"
+#include "platform/net/HttpTransfer.h"
 
 #include <QScopeGuard>
 
@@ -22,6 +23,7 @@ HttpTask sendToService(HttpRequest request, HttpCompletion completion) {
     if (units > 0) YouTubeQuota::spend(units);
     return sendRequest(request, answerQueue(), [units, completion = std::move(completion)](Result<HttpAnswer> answer) {
         const auto counts = qScopeGuard([] { --awaited; });
+        if (units > 0 && hasReachedNobody(answer.error())) YouTubeQuota::spend(-units);
         if (units > 0 && answer && answer->status == 403 && JsonAnswer::of(answer).refusal()->isQuotaExceeded())
             YouTubeQuota::setUsedUp();
         completion(std::move(answer));

@@ -9,8 +9,8 @@ namespace vela {
 struct HttpRequest;
 
 // What the user's project may still ask of YouTube until midnight Pacific Time. `sendToService` counts every request
-// here. Who asks again and again keeps the pauses that this tells: they grow with what is spent, so that enough is
-// always left to end a broadcast. Safe from any thread.
+// here that may have got there. Who asks again and again keeps the pauses that this tells: they grow with what is
+// spent, so that enough is always left to end a broadcast. Safe from any thread.
 namespace YouTubeQuota {
 
 // The user defaults for the units of a day, and for what is spent, which changes with each request.
