@@ -9,6 +9,7 @@
 #include "libs/accounts/services/NMNetworkService.h"
 #include "libs/accounts/web/Printable.h"
 #include "libs/social/errors/SocialErrors.h"
+#include "platform/net/HttpTransfer.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
@@ -110,8 +111,9 @@ bool PlatformStreamingService::awaitsAnswer() const {
     return enabled() && account->isServiceSetUp() && lacksAnswer();
 }
 
-// With the first look still on its way it may be there, too.
+// With the first look still on its way it may be there, too. And the network may have gone since it was found.
 bool PlatformStreamingService::lacksAnswer() const {
+    if (isStarted_ && hasReachedNobody(failure_)) return true;
     const bool isSought = !readyForStreaming() && !chosenTitle().isEmpty();
     return isSought && (looks_ > 0 ? isSilent_ : !accessToken().isEmpty());
 }

@@ -135,7 +135,7 @@ private:
     Token streamingToken_, accountToken_, accountsToken_, signInToken_;
     QList<Block> turns_; // the first is under way
     QSet<QString> logged_;
-    Error failure_;  // of the preparation that is under way
+    Error failure_;  // of the last preparation
     int misses_ = 0; // looks in a row that did not find the user's choice
     int looks_ = 0;  // all of them: only the last one leads to another
     bool isStarted_ = false, isPreparing_ = false, hasAlerted_ = false, hasRun_ = false, isSilent_ = false;

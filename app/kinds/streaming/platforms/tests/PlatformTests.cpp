@@ -121,6 +121,29 @@ TEST_F(Platforms, WhatIsStartedBeforeItsPlatformAnswersBeginsOnceThatDoes) {
     }
 }
 
+// The choice was found in time, and then the hotel wanted another login to its network.
+TEST_F(Platforms, WhatIsStartedWhileTheNetworkIsAwayBeginsOnceItIsBack) {
+    RtmpServer nginx;
+    ingestAt(nginx);
+    show->activate();
+    const QString path = WebServices::shared().path();
+    for (const auto provider : {youtube, facebook}) {
+        const auto output = addOutputWithChoice(provider);
+        SCOPED_TRACE(qPrintable(serviceOf(output)->name()));
+        const QByteArray hosts = *readFile(path), place = server(provider).url().section("//", 1).toLatin1();
+        ASSERT_TRUE(writeFileAtomically(path, QByteArray(hosts).replace(place, "127.0.0.1:1")));
+        WebServices::shared().load();
+        output->start();
+        ASSERT_TRUE(spinUntil([&] { return output->troubles->callsForUser(); }, 60000));
+        EXPECT_TRUE(output->isActive());
+        ASSERT_TRUE(writeFileAtomically(path, hosts));
+        WebServices::shared().load();
+        EXPECT_TRUE(sendsPictures(output));
+        EXPECT_TRUE(stops(output));
+    }
+    EXPECT_EQ(faceBook.liveVideos().size(), 1);
+}
+
 TEST_F(Platforms, OneThatIsNotSetUpHereIsNotWaitedFor) {
     signIn(twitch);
     ASSERT_TRUE(writeFileAtomically(WebServices::shared().path(), "{}"));
