@@ -238,7 +238,7 @@ TEST_F(DriverWithSoundServer, LetsOtherProgramsRecordSilence) {
     std::atomic<uint32_t> recorded{0}; // frames
     const auto recording = devices->run(devices->deviceForUid("velaCast:18")->id, AudioDevices::Input,
                                         [&](auto&, uint32_t frames, auto&) { recorded += frames; });
-    EXPECT_TRUE(spinUntil([&] { return recorded > 96'000; }, 10000)) << recorded.load();
+    EXPECT_TRUE(spinUntil([&] { return recorded > 600'000; }, 60000)) << recorded.load(); // some 12 s
 }
 
 // Somebody joins a meeting while the show has been on for a while. A busy machine may be late now and then.
