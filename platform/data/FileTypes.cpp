@@ -134,6 +134,13 @@ QString typeIdentifierForExtension(const QString& extension) {
     return type ? QString::fromLatin1(type->identifier) : QString();
 }
 
+QByteArray beginningOfFile(const QString& path) {
+    constexpr qint64 enough = 16 << 10;
+    QFile file(path);
+    const bool isOpen = QFileInfo(path).isFile() && file.open(QIODevice::ReadOnly | QIODevice::Unbuffered);
+    return isOpen ? file.read(enough) : QByteArray();
+}
+
 static QString typeByLookingAt(const QString& path) {
     const QFileInfo file(path);
     if (!file.exists()) return {};
@@ -142,7 +149,7 @@ static QString typeByLookingAt(const QString& path) {
     if (file.isDir()) return QStringLiteral("public.folder");
     if (!file.isFile()) return QStringLiteral("public.data"); // reading a pipe would wait
 
-    const QString mimeType = QMimeDatabase().mimeTypeForFile(path, QMimeDatabase::MatchContent).name();
+    const QString mimeType = QMimeDatabase().mimeTypeForData(beginningOfFile(path)).name();
     const Type* type = findType([&](const Type& candidate) { return words(candidate.mimeTypes).contains(mimeType); });
     return QString::fromLatin1(type ? type->identifier : "public.data");
 }

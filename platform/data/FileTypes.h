@@ -16,4 +16,9 @@ bool typeConformsTo(const QString& type, const QString& ancestor);
 QStringList extensionsOfType(const QString& type);
 QString typeDescription(const QString& type);
 
+// What libraries tell the kind of a file by; empty when it can't be read. Qt's look at the file themselves while nobody
+// else in the program can ask for a kind, read a picture or write one. With a disk that hangs or has to wake up, saving
+// and the icons of the main thread would wait for it.
+QByteArray beginningOfFile(const QString& path);
+
 } // namespace vela

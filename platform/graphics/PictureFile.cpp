@@ -1,5 +1,6 @@
 #include "platform/graphics/PictureFile.h"
 
+#include "platform/data/FileTypes.h"
 #include "platform/data/Gzip.h"
 
 #include <QBuffer>
@@ -11,10 +12,20 @@
 
 namespace vela {
 
-static bool isDrawing(QByteArray picture) {
+static QByteArray formatOf(QByteArray picture) {
     QBuffer buffer(&picture);
     buffer.open(QIODevice::ReadOnly);
-    return QImageReader::imageFormat(&buffer).startsWith("svg");
+    return QImageReader::imageFormat(&buffer);
+}
+
+static bool isDrawing(const QByteArray& picture) {
+    return formatOf(picture).startsWith("svg");
+}
+
+void openPicture(QImageReader& reader, const QString& path) {
+    reader.setFileName(path);
+    reader.setFormat(formatOf(beginningOfFile(path)));
+    reader.setAutoDetectImageFormat(false);
 }
 
 // Whether the picture lies in the address itself, and is no drawing that may show others.

@@ -7,6 +7,9 @@ class QImageReader;
 
 namespace vela {
 
+// Lets the reader read that file, whatever its name says, without holding up others: see `beginningOfFile`.
+void openPicture(QImageReader& reader, const QString& path);
+
 // Reads the next picture, in the usual colours. One that takes more than `most` bytes, or than the reader allows, as
 // large cameras take them, comes smaller.
 QImage readPicture(QImageReader& reader, qint64 most = std::numeric_limits<qint64>::max());

@@ -15,7 +15,6 @@
 #include <QDBusPendingCallWatcher>
 #include <QDesktopServices>
 #include <QFileInfo>
-#include <QMimeDatabase>
 
 namespace vela {
 
@@ -32,7 +31,7 @@ std::optional<bool> answered(const QString& request, const QStringList& what) {
 
 bool startsSomething(const QFileInfo& file) {
     if (file.isDir()) return false;
-    const QMimeType type = QMimeDatabase().mimeTypeForFile(file);
+    const QMimeType type = kindOfFile(file.filePath());
     for (const char* program :
          {"application/x-desktop", "application/x-executable", "application/x-sharedlib", "application/x-shellscript",
           "application/x-ms-dos-executable", "application/x-perl", "text/x-python", "application/java-archive"})

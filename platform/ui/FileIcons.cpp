@@ -1,5 +1,7 @@
 #include "platform/ui/FileIcons.h"
 
+#include "platform/data/FileTypes.h"
+
 #include <QFileIconProvider>
 #include <QFileInfo>
 #include <QHash>
@@ -39,7 +41,10 @@ private:
 
 QMimeType kindOfFile(const QString& path) {
     const QFileInfo file(path);
-    return file.exists() ? QMimeDatabase().mimeTypeForFile(file) : QMimeType();
+    if (!file.exists()) return {};
+    const QMimeDatabase kinds;
+    return file.isDir() ? kinds.mimeTypeForName("inode/directory")
+                        : kinds.mimeTypeForFileNameAndData(path, beginningOfFile(path));
 }
 
 QIcon iconForKind(const QMimeType& kind) {

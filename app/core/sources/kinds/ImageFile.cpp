@@ -36,8 +36,8 @@ static QSize uprightSize(const QImageReader& reader) {
 }
 
 QSize ImageFile::sizeOf(const QString& path) {
-    QImageReader reader(path);
-    reader.setDecideFormatFromContent(true);
+    QImageReader reader;
+    openPicture(reader, path);
     // A drawing is read whole for its size, with all the files that it names.
     if (reader.format().startsWith("svg") && namesOtherFiles(readFile(path).valueOr({}))) return {0, 0};
     return uprightSize(reader);

@@ -2,6 +2,7 @@
 #include "ProbeSource.h"
 #include "app/base/files/HYFileRepository.h"
 #include "app/base/shell/events/Troubles.h"
+#include "app/base/uikit/controls/images/ImageOperations.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/rendering/compositions/HYFilter.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
@@ -20,6 +21,7 @@
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/core/sources/templates/HYAnimationTemplateRepository.h"
 #include "app/core/undo/HYUndoManager.h"
+#include "platform/data/FileTypes.h"
 #include "platform/data/Files.h"
 #include "platform/data/PropertyList.h"
 #include "platform/object/NotificationCenter.h"
@@ -28,10 +30,14 @@
 #include "platform/threads/MainThread.h"
 #include "platform/threads/ThreadChecks.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/FileIcons.h"
 
+#include <QBuffer>
+#include <QMimeDatabase>
 #include <QPainter>
 #include <QScopeGuard>
 #include <QTemporaryDir>
+#include <future>
 #include <gtest/gtest.h>
 #include <semaphore>
 #include <thread>
@@ -590,6 +596,32 @@ TEST_F(Kinds, APictureFromAnotherDiskComesWhenThatAnswers) {
     EXPECT_TRUE(spinUntil([&] { return source->bringFirstPicture(); }, 60000));
     EXPECT_EQ(colorOf(source->videoFrame()), Qt::red);
     EXPECT_TRUE(spinUntil([&] { return !source->fileTypeIcon().isNull(); }, 60000));
+}
+
+// Saving, too, writes a picture, and the main thread needs icons.
+TEST(FileLooks, OneOnADiskThatHangsKeepsNobodyFromOthers) {
+    const std::pair<const char*, void (*)(const QString&)> looks[] = {
+        {"type", [](const QString& path) { typeIdentifierOfFile(path); }},
+        {"kind", [](const QString& path) { kindOfFile(path); }},
+        {"size", [](const QString& path) { ImageFile::sizeOf(path); }},
+        {"icon", [](const QString& path) {
+             quickLookImageWithURL(QUrl::fromLocalFile(path), {64, 64});
+         }}};
+    for (const auto& [name, look] : looks) {
+        SilentVolume disk({"--read-rate=1", "--multithreaded"});
+        if (!disk.isMounted()) GTEST_SKIP() << "no such volumes here";
+        ASSERT_TRUE(writeFileAtomically(disk.nearPath("picture"), "no picture"));
+        const std::jthread looking([&] { look(disk.path("picture")); });
+        std::this_thread::sleep_for(std::chrono::milliseconds(300)); // until it reads
+        const auto others = std::async(std::launch::async, [] {
+            QBuffer file;
+            file.open(QIODevice::WriteOnly);
+            const bool isSaved = QImage(8, 4, QImage::Format_RGB32).save(&file, "PNG");
+            return isSaved && QMimeDatabase().mimeTypeForName("video/mp4").isValid();
+        });
+        EXPECT_EQ(others.wait_for(std::chrono::seconds(5)), std::future_status::ready) << name;
+        disk.breakDown();
+    }
 }
 
 TEST_F(Kinds, AmongManyPhotosOneHasFewerPixelsAndTheSamePlace) {

@@ -8,6 +8,7 @@
 #include "app/core/show/Show.h"
 #include "app/kinds/calls/CallPageSkin.h"
 #include "app/kinds/calls/CallServiceLogin.h"
+#include "platform/data/Files.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/graphics/PictureFile.h"
 #include "platform/threads/Queue.h"
@@ -105,7 +106,7 @@ private:
         panel.begin(view(), [weak = Weak<CallPageSkin>(skin_), row = QPointer(logoRow_)](const QStringList& chosen) {
             if (chosen.isEmpty()) return;
             Queue::global(Queue::Quality::UserInitiated).async([weak, row, path = chosen.first()] {
-                const QImage logo(path);
+                const QImage logo = strangersPicture(readFile(path).valueOr({}));
                 Queue::main().async([weak, row, logo] {
                     if (row) row->setError(logo.isNull() ? "The file is no picture that can be read." : "");
                     if (const auto skin = weak.lock(); skin && !logo.isNull()) skin->setLogo(logo);

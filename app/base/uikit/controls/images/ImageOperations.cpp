@@ -1,5 +1,6 @@
 #include "app/base/uikit/controls/images/ImageOperations.h"
 
+#include "platform/graphics/PictureFile.h"
 #include "platform/ui/Images.h"
 
 #include <QCryptographicHash>
@@ -101,10 +102,11 @@ QIcon quickLookImageWithURL(const QUrl& url, const QSizeF& size) {
     if (!url.isLocalFile()) return {};
     const QString path = url.toLocalFile();
     for (const QString& file : {path, keptThumbnail(path)}) {
-        QImageReader reader(file);
+        if (file.isEmpty()) continue;
+        QImageReader reader;
+        openPicture(reader, file);
         reader.setAutoTransform(true);
-        reader.setDecideFormatFromContent(true);
-        if (file.isEmpty() || !reader.canRead()) continue;
+        if (!reader.canRead()) continue;
         const QSize own = reader.size(), shown = own.scaled((size * 2).toSize(), Qt::KeepAspectRatio); // for 2x screens
         if (own.isValid() && own.width() > shown.width()) reader.setScaledSize(shown);
         const QImage picture = reader.read();
