@@ -11,13 +11,16 @@
 
 namespace vela::testing {
 
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr int busyMachine = 240000;
+#else
+constexpr int busyMachine = 60000;
+#endif
+
 bool spinUntil(const std::function<bool()>& condition, int milliseconds) {
     // Whoever waits for seconds wants to see it come, and a busy machine may take a minute. What is not to come gets
-    // less.
-    if (milliseconds >= 5000) milliseconds = std::max(milliseconds, 60000);
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-    milliseconds *= 4; // all takes several times as long
-#endif
+    // just its time, as after that it may come.
+    if (milliseconds >= 5000) milliseconds = std::max(milliseconds, busyMachine);
     QElapsedTimer timer;
     timer.start();
     while (!condition()) {

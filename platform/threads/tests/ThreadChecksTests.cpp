@@ -1,5 +1,7 @@
 #include "platform/threads/ThreadChecks.h"
 
+#include "platform/threads/MainThread.h"
+
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -7,8 +9,9 @@ using namespace vela;
 
 TEST(ThreadChecks, EndAtACallFromAnotherThread) {
     requireMainThread();
-    EXPECT_DEATH(std::thread([] { requireMainThread(); }).join(), "wants the main thread");
     std::thread([] {
+        EXPECT_FALSE(isMainThread()); // as the process that dies remembers, a copy of this thread alone
+        EXPECT_DEATH(requireMainThread(), "wants the main thread");
         const MainThreadStandIn reader;
         requireMainThread();
     }).join();
