@@ -15,6 +15,8 @@ public:
     FileDescriptor& operator=(const FileDescriptor&) = delete;
 
     operator int() const { return number_; }
+    // For somebody else to close.
+    int release() { return std::exchange(number_, -1); }
     // False when the system reports a late fault of writing.
     bool close();
     // Writes everything, however many turns it takes. False with errno set.

@@ -63,12 +63,12 @@ const X11Grabber::Segment* X11Grabber::freeSegment(size_t bytes) {
     for (auto& segment : segments_)
         if (!segment.memory->isLent) return &segment;
 
-    const FileDescriptor file(memfd_create("screen", MFD_CLOEXEC));
+    FileDescriptor file(memfd_create("screen", MFD_CLOEXEC));
     if (file < 0 || ftruncate(file, off_t(bytes)) < 0) return nullptr;
     void* data = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
     if (data == MAP_FAILED) return nullptr;
     segments_.push_back({xcb_generate_id(x_), std::make_shared<Memory>(static_cast<uint8_t*>(data), bytes)});
-    xcb_shm_attach_fd(x_, segments_.back().id, dup(file), false);
+    xcb_shm_attach_fd(x_, segments_.back().id, file.release(), false);
     return &segments_.back();
 }
 
