@@ -1,11 +1,13 @@
 // Part of every program that is built with a sanitizer: what that can't see by itself, mostly of libraries that were
 // built without it.
 //
-// Known and not suppressed, as ours could look the same: races inside libsrt, on static buffers of libXau and PipeWire
-// when two threads connect at once, and on a descriptor's number that libxcb has freed; with the whole program also
-// inside Mesa, libX11, Qt WebEngine and the loader of libraries. That one deletes objects with another size than they
-// were made with: the address sanitizer wants ASAN_OPTIONS=new_delete_type_mismatch=0 for the program.
+// Known and not suppressed, as ours could look the same: races inside libsrt, on static buffers of PipeWire when two
+// threads connect at once, and inside Mesa and Qt WebEngine. That one deletes objects with another size than they were
+// made with: the address sanitizer wants ASAN_OPTIONS=new_delete_type_mismatch=0 for the program.
 #include <cstdarg>
+#include <cstdint>
+#include <dlfcn.h>
+#include <sanitizer/tsan_interface.h>
 #include <unistd.h>
 
 #ifdef __SANITIZE_ADDRESS__
@@ -44,15 +46,18 @@ extern "C" const char* __tsan_default_suppressions() {
         // The display has a thread that reads what it sends.
         "called_from_lib:libQt6XcbQpa.so\n"
         "called_from_lib:libxcb.so\n"
-        // Destroys the lock of a display while it holds it.
+        // Who ends by giving back a lock jumps there, and the sanitizer takes that for a call from where it was called
+        // itself. So libX11 seems to keep what it gives back when libxcb calls it, and Mesa to give back what only
+        // libxcb had taken. Neither calls us while it holds a lock.
         "mutex:libX11.so\n"
+        "deadlock:libX11.so\n"
+        "mutex:swrast_dri.so\n"
         // Events go from thread to thread under a futex.
         "race:^QEvent::type\n"
         // Threads hand each other pieces of memory under locks that are futexes of its own.
         "called_from_lib:libglib-2.0.so\n"
         "called_from_lib:libgio-2.0.so\n"
         "called_from_lib:libgobject-2.0.so\n"
-        "mutex:libgobject-2.0.so\n" // whose locks it sees taken, but not given back
         "called_from_lib:libsecret-1.so\n"
         // Publish what they have worked out once through atomic pointers.
         "called_from_lib:libfontconfig.so\n"
@@ -64,10 +69,18 @@ extern "C" const char* __tsan_default_suppressions() {
         "called_from_lib:libswscale.so\n"
         // Keeps what it has read of the processors: encoders that begin together both read it.
         "race:libnuma\n"
+        // Has a thread that asks for proxies, and waits for its answer with Qt's semaphores.
+        "called_from_lib:libQt6Network.so\n"
+        // A thread that has looked at files hands them to the main one as an event.
+        "race:^QFileInfoGatherer::getInfo\n"
+        // Each thread that connects to the display writes the same name into the same place.
+        "race:^XauFileName$\n"
         // Calls us back under locks that it takes itself.
         "race:libpulse\n"
         // The C library keeps the name of the time zone under a lock of its own.
-        "race:^tzset_internal$\n";
+        "race:^tzset_internal$\n"
+        // So it does with what threads that have ended leave behind.
+        "race:_dl_deallocate_tls$\n";
 }
 
 // Qt starts programs from a child that shares our memory. The sanitizer's own `clone` takes that child for a copy of
@@ -81,5 +94,55 @@ extern "C" int clone(int (*body)(void*), void* stack, int flags, void* argument,
     void* child = va_arg(rest, void*);
     va_end(rest);
     return __clone(body, stack, flags, argument, parent, storage, child);
+}
+
+// GLib's locks are futexes of its own, but GStreamer takes them through these functions. So the sanitizer sees that
+// what we give to GStreamer on one thread comes back to us on another.
+template <typename Function> static Function* original(const char* name) {
+    return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
+}
+extern "C" void g_mutex_init(void* mutex) {
+    static const auto init = original<void(void*)>(__func__);
+    init(mutex);
+    __tsan_release(mutex);
+}
+extern "C" void g_mutex_lock(void* mutex) {
+    static const auto lock = original<void(void*)>(__func__);
+    lock(mutex);
+    __tsan_acquire(mutex);
+}
+extern "C" int g_mutex_trylock(void* mutex) {
+    static const auto tryLock = original<int(void*)>(__func__);
+    const int isLocked = tryLock(mutex);
+    if (isLocked) __tsan_acquire(mutex);
+    return isLocked;
+}
+extern "C" void g_mutex_unlock(void* mutex) {
+    static const auto unlock = original<void(void*)>(__func__);
+    __tsan_release(mutex);
+    unlock(mutex);
+}
+extern "C" void g_cond_wait(void* condition, void* mutex) {
+    static const auto wait = original<void(void*, void*)>(__func__);
+    __tsan_release(mutex);
+    wait(condition, mutex);
+    __tsan_acquire(mutex);
+}
+extern "C" int g_cond_wait_until(void* condition, void* mutex, int64_t end) {
+    static const auto wait = original<int(void*, void*, int64_t)>(__func__);
+    __tsan_release(mutex);
+    const int isSignalled = wait(condition, mutex, end);
+    __tsan_acquire(mutex);
+    return isSignalled;
+}
+
+// These jump to the locks of the C library, as above. Called from here, they look alike, whoever takes them.
+extern "C" void g_rec_mutex_lock(void* mutex) {
+    static const auto lock = original<void(void*)>(__func__);
+    lock(mutex);
+}
+extern "C" void g_rec_mutex_unlock(void* mutex) {
+    static const auto unlock = original<void(void*)>(__func__);
+    unlock(mutex);
 }
 #endif

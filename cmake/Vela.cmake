@@ -31,6 +31,7 @@ endif()
 if(VELA_SANITIZE)
     add_compile_definitions(QT_FORCE_ASSERTS) # a release build has none
     add_library(vela_sanitizers OBJECT cmake/Sanitizers.cpp)
+    target_link_options(vela_sanitizers INTERFACE LINKER:--export-dynamic-symbol=g_*) # for GStreamer to find them
     link_libraries($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:vela_sanitizers>)
 endif()
 find_program(MOLD mold)
