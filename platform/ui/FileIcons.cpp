@@ -43,8 +43,9 @@ QMimeType kindOfFile(const QString& path) {
     const QFileInfo file(path);
     if (!file.exists()) return {};
     const QMimeDatabase kinds;
-    return file.isDir() ? kinds.mimeTypeForName("inode/directory")
-                        : kinds.mimeTypeForFileNameAndData(path, beginningOfFile(path));
+    if (file.isDir()) return kinds.mimeTypeForName("inode/directory");
+    const auto byName = kinds.mimeTypesForFileName(path); // mostly a single one, and no disk has to wake up for it
+    return byName.size() == 1 ? byName.first() : kinds.mimeTypeForFileNameAndData(path, beginningOfFile(path));
 }
 
 QIcon iconForKind(const QMimeType& kind) {

@@ -624,6 +624,17 @@ TEST(FileLooks, OneOnADiskThatHangsKeepsNobodyFromOthers) {
     }
 }
 
+TEST(FileLooks, AUsualNameTellsTheKindOfAFileThatIsNotRead) {
+    SilentVolume disk({"--read-rate=1", "--multithreaded"});
+    if (!disk.isMounted()) GTEST_SKIP() << "no such volumes here";
+    ASSERT_TRUE(writeFileAtomically(disk.nearPath("film.mov"), "no film"));
+    auto kind = std::async(std::launch::async, [path = disk.path("film.mov")] { return kindOfFile(path).name(); });
+    const bool isKnown = kind.wait_for(std::chrono::seconds(20)) == std::future_status::ready;
+    disk.breakDown();
+    EXPECT_TRUE(isKnown);
+    EXPECT_EQ(kind.get(), "video/quicktime");
+}
+
 TEST_F(Kinds, AmongManyPhotosOneHasFewerPixelsAndTheSamePlace) {
     const auto restore =
         qScopeGuard([room = ImageFile::roomForWholePhotos.load()] { ImageFile::roomForWholePhotos = room; });
