@@ -328,10 +328,11 @@ TEST_F(DriverWithSoundServer, EndsOnceNobodyRecordsWhatACrashHasLeft) {
     const pid_t client =
         start({"/proc/self/exe", "--gtest_also_run_disabled_tests", "--gtest_filter=RecordedClient.DISABLED_*"});
     EXPECT_TRUE(spinUntil([&] { return devices->deviceForUid("velaCast:19").has_value(); }, 60000));
-    std::atomic<bool> isRecorded{false};
+    std::atomic<uint32_t> recorded{0}; // frames
     auto recording = devices->run(devices->deviceForUid("velaCast:19").value_or(AudioDeviceInfo()).id,
-                                  AudioDevices::Input, [&](auto&&...) { isRecorded = true; });
-    EXPECT_TRUE(spinUntil([&] { return isRecorded.load(); }, 60000));
+                                  AudioDevices::Input, [&](auto&, uint32_t frames, auto&&...) { recorded += frames; });
+    // More than waits for whoever comes: the driver has noticed that somebody did.
+    EXPECT_TRUE(spinUntil([&] { return recorded > 4800; }, 60000));
     kill(client, SIGKILL);
     waitpid(client, nullptr, 0);
     EXPECT_FALSE(spinUntil([&] { return !isRunning(); }, 3000));
