@@ -19,6 +19,7 @@
 #include <QNetworkProxy>
 #include <future>
 #include <unistd.h>
+#include <utility>
 #include <vector>
 
 namespace vela {
@@ -121,11 +122,13 @@ private:
     double busyAt_ = hostSeconds();   // the program has just been started
 };
 
-void openNowOrLater(const std::function<bool()>& isQuiet, Hands* hands) {
-    if (!hands->rest() || !isQuiet())
-        return Queue::main().after(betweenLooks, [isQuiet, hands] { openNowOrLater(isQuiet, hands); });
-    delete hands;
-    WebEngine::shared();
+// From the launch until the engine is opened.
+Hands* hands = nullptr;
+
+void openNowOrLater(const std::function<bool()>& isQuiet) {
+    if (!hands) return;
+    if (hands->rest() && isQuiet()) return WebEngine::openBeforeAir();
+    Queue::main().after(betweenLooks, [isQuiet] { openNowOrLater(isQuiet); });
 }
 
 } // namespace
@@ -142,23 +145,30 @@ QString WebEngine::obstacle() {
 }
 
 WebEngine* WebEngine::shared() {
+    delete std::exchange(hands, nullptr);
     static WebEngine* const engine = openModule();
     return engine;
 }
 
+void WebEngine::openBeforeAir() {
+    if (hands) shared();
+}
+
 // Its library is large, and from a slow disk it takes seconds. So it is read ahead; only the main thread may open it.
 void WebEngine::openWhen(std::function<bool()> isQuiet) {
-    if (!isInstalled()) return;
+    if (!isInstalled() || hands) return;
+    hands = new Hands(qApp);
     Queue::main().after(betweenLooks, [isQuiet] {
         Queue::global(Queue::Quality::Utility).async([isQuiet] {
             hasSystemProxy();
+            canIsolatePages();
             QFile library(QLibraryInfo::path(QLibraryInfo::LibrariesPath) +
                           QStringLiteral("/libQt6WebEngineCore.so.6"));
             std::vector<char> piece(1 << 20);
             if (library.open(QIODevice::ReadOnly | QIODevice::Unbuffered))
                 while (library.read(piece.data(), qint64(piece.size())) > 0) {
                 }
-            Queue::main().async([isQuiet] { openNowOrLater(isQuiet, new Hands(qApp)); });
+            Queue::main().async([isQuiet] { openNowOrLater(isQuiet); });
         });
     });
 }

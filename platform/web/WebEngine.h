@@ -13,10 +13,12 @@ public:
     static WebEngine* shared();
     // Why that is null.
     static QString obstacle();
-    // Opens it in a moment for which `isQuiet` says so, on the main thread, when nobody has touched a key or the mouse
-    // for some seconds: the windows stand still meanwhile. It starts processes, each of which copies the page tables of
-    // ours, and no thread gets memory then: on air the first page would cost half a second.
+    // To be called at the launch. Opens it in a moment for which `isQuiet` says so, on the main thread, when nobody has
+    // touched a key or the mouse for some seconds: the windows stand still meanwhile.
     static void openWhen(std::function<bool()> isQuiet);
+    // Opens it now if there was no such moment since the launch. It starts processes, each of which copies the page
+    // tables of ours, and no thread gets memory then: on air the first page would cost half a second.
+    static void openBeforeAir();
 
     virtual std::unique_ptr<WebPage> makePage(const WebPage::Options& options = {}) = 0;
     // Forgets all that sites have stored, and the cache. The pages that are not private load anew.

@@ -12,6 +12,7 @@
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
 #include "platform/threads/ThreadChecks.h"
+#include "platform/web/WebEngine.h"
 
 namespace vela {
 
@@ -223,6 +224,7 @@ void HYOutputDestination::start() {
     requireMainThread();
     if (isWanted_) return didStart(outputError(HYOutputDestinationError::AlreadyActive));
     if (!mayRun()) return;
+    WebEngine::openBeforeAir();
     run_.reset();
     for (const QString& subject : {notice, news}) troubles->withdraw(subject);
     isWanted_ = owesAnswer_ = true;

@@ -12,6 +12,7 @@
 #include "platform/object/NotificationCenter.h"
 #include "platform/testing/Testing.h"
 #include "platform/threads/HostClock.h"
+#include "platform/web/WebEngine.h"
 
 #include <gmock/gmock.h>
 
@@ -720,6 +721,19 @@ TEST_F(Outputs, WhatWasLiveStartsAgainWithItsShowButItsCopyDoesNot) {
     manager->restoreActivity();
     EXPECT_FALSE(manager->toArray()[0]->isActive());
     EXPECT_TRUE(manager->toArray()[1]->isActive());
+}
+
+// Opened later, it would hold up what is on air.
+TEST_F(Outputs, TheFirstStartOpensTheWebEngine) {
+    const auto isOpen = [] {
+        QFile map("/proc/self/maps");
+        return map.open(QFile::ReadOnly) && map.readAll().contains("libQt6WebEngineCore");
+    };
+    WebEngine::openWhen([] { return false; });
+    const auto output = add();
+    EXPECT_FALSE(isOpen());
+    output->start();
+    EXPECT_TRUE(isOpen());
 }
 
 TEST_F(Outputs, EveryEditIsUndoneAndRedone) {
