@@ -6,7 +6,7 @@
 #include "app/core/layers/LayerStack.h"
 #include "app/core/layers/templates/HYLayerTemplate.h"
 #include "app/core/layers/templates/HYLayerTemplateRepository.h"
-#include "app/core/outputs/BeginsUnready.h"
+#include "app/core/outputs/HYOutputDestination.h"
 #include "app/core/rendering/compositions/HYFilter.h"
 #include "app/core/sources/HYSource.h"
 #include "app/core/sources/SourceControls.h"
@@ -78,7 +78,7 @@ Result<void> setOutputDestinationLive(HYOutputDestination& output, bool isLive) 
     TRY(checkIsAPIStartStoppable(output));
     if (output.isWanted() == isLive) return {};
     const QString subject = "Output destination '" + output.title() + "' is not ";
-    if (isLive && !output.verifyStartConditions() && !beginsUnready(output))
+    if (isLive && !output.verifyStartConditions())
         return apiError(409,
                         (subject + "ready or not permitted to go live. " + output.settings->missing().text).trimmed());
     if (!isLive && !output.verifyStopConditions()) return apiError(409, subject + "permitted to end its live state.");

@@ -4,7 +4,6 @@
 #include "app/core/document/ShowStartValidation.h"
 #include "app/core/layers/LayerStack.h"
 #include "app/core/layers/sets/HYLayerSetManager.h"
-#include "app/core/outputs/BeginsUnready.h"
 #include "app/core/outputs/HYOutputDestinationError.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/outputs/UserStops.h"
@@ -173,8 +172,7 @@ void ShowCommands::showWillGoLive() {
         failedStarts_.clear();
         Alert::withdraw(failure_); // that of the show before
         for (const auto& output : show->outputDestinationManager->toArray())
-            if (output->shouldStartOnBatchStart() && !output->isWanted() &&
-                (output->isReadyToGoLive() || beginsUnready(*output)))
+            if (output->shouldStartOnBatchStart() && !output->isWanted() && output->canBegin())
                 starting_.append(output.get());
         show->outputDestinationManager->startAll();
     }

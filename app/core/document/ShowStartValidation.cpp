@@ -1,6 +1,6 @@
 #include "app/core/document/ShowStartValidation.h"
 
-#include "app/core/outputs/BeginsUnready.h"
+#include "app/core/outputs/HYOutputDestination.h"
 #include "platform/data/Bundle.h"
 
 namespace vela {
@@ -22,8 +22,7 @@ std::optional<ShowStartValidationError> validateShowStartFor(const QList<Ref<HYO
         const auto& output = outputs[index];
         const bool startsWithShow = output->shouldStartOnBatchStart(), isRunning = output->isActive();
         const bool isProducer = output->isVideoContentProducer() && output->outputType(); // no virtual camera
-        const bool willRun =
-            isRunning || (startsWithShow && (output->verifyStartConditions() || beginsUnready(*output)));
+        const bool willRun = isRunning || (startsWithShow && output->verifyStartConditions());
         Trouble missing = startsWithShow && !willRun ? output->settings->missing() : Trouble();
         if (missing.text == HYOutputDestinationSettings::notSetUp) missing = output->troubles->gravest();
         if (isProducer && !willRun && !startsWithShow && knowsChoice) continue;

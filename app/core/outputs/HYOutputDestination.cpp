@@ -342,7 +342,7 @@ std::optional<HYLiveState> HYOutputDestination::runningState() const {
 }
 
 bool HYOutputDestination::verifyStartConditions() {
-    return isInShow_ && isReadyToGoLive() && isAllowed();
+    return isInShow_ && canBegin() && isAllowed();
 }
 
 bool HYOutputDestination::isAllowed() {

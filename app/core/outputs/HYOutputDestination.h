@@ -83,6 +83,9 @@ public:
     // Off is "not ready", Preview "ready". Observers hear of each recomputation, also when nothing changed.
     Property<HYLiveState> liveState{this, "liveState", HYLiveState::Off};
     bool isLive() const { return isOnAir(liveState); }
+    // Whether a start that is allowed would begin now. Some kinds do so though they are not ready: in another folder,
+    // or to wait for a platform or a device. Main thread.
+    virtual bool canBegin() const { return isReadyToGoLive(); }
     // The operator is told when it is held back from where it would go.
     bool verifyStartConditions();
     bool verifyStopConditions() const { return true; }
@@ -141,7 +144,7 @@ protected:
 
     using Done = std::function<void(const Error&)>; // called on the main thread; a second or late call does nothing
 
-    // Whether a start may be tried: nothing is missing.
+    // Whether a start may be tried.
     virtual bool mayRun() { return verifyStartConditions(); }
     // Tells the operator when it is held back from where it would go.
     bool isAllowed();

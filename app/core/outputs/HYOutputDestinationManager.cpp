@@ -1,6 +1,5 @@
 #include "app/core/outputs/HYOutputDestinationManager.h"
 
-#include "app/core/outputs/BeginsUnready.h"
 #include "app/core/show/HYShowController.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
@@ -72,8 +71,7 @@ bool HYOutputDestinationManager::outputDestinationsAreLiveWithType(OutputType ty
 }
 
 bool HYOutputDestinationManager::outputDestinationsAreReadyToGoLiveWithType(OutputType type) const {
-    return std::ranges::any_of(outputDestinationsOfType(type),
-                               [](const auto& one) { return one->isReadyToGoLive() || beginsUnready(*one); });
+    return std::ranges::any_of(outputDestinationsOfType(type), &HYOutputDestination::canBegin);
 }
 
 QVariant HYOutputDestinationManager::getValueOfProperty(unsigned property, unsigned outputType) const {

@@ -145,13 +145,9 @@ auto HYStreamWriterOutputDestination::expect(Seconds patience, Answer next) -> A
 }
 
 // What was chosen at a platform is found once that answers.
-bool HYStreamWriterOutputDestination::wouldBegin() const {
+bool HYStreamWriterOutputDestination::canBegin() const {
     const auto service = streamSettings()->selectedStreamingService();
-    return service && service->awaitsAnswer();
-}
-
-bool HYStreamWriterOutputDestination::mayRun() {
-    return HYWriterOutputDestination::mayRun() || (isInShow() && wouldBegin() && isAllowed());
+    return HYWriterOutputDestination::canBegin() || (service && service->awaitsAnswer());
 }
 
 void HYStreamWriterOutputDestination::beginRun(bool goesOn, const Done& begun) {

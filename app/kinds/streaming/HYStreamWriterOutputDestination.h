@@ -1,6 +1,5 @@
 #pragma once
 
-#include "app/core/outputs/BeginsUnready.h"
 #include "app/core/outputs/HYWriterOutputDestination.h"
 #include "app/kinds/streaming/HYStreamWriterOutputDestinationSettings.h"
 
@@ -12,7 +11,7 @@ class NMMORTMPWriter;
 // again every second until it is stopped, and so does one that finds no way to its server or platform at its start.
 // One whose key is still in use at its start tries for some minutes. From its start to its end it stays with the
 // service that it began with.
-class HYStreamWriterOutputDestination : public HYWriterOutputDestination, public BeginsUnready {
+class HYStreamWriterOutputDestination : public HYWriterOutputDestination {
 public:
     using HYWriterOutputDestination::HYWriterOutputDestination;
 
@@ -23,11 +22,10 @@ public:
     Property<bool> isReconnecting{this, "isReconnecting"};
 
     QList<Ref<Object>> settingsInUse() const override;
-    bool wouldBegin() const override;
+    bool canBegin() const override;
     void outputDispatcherDidFinishWithError(HYOutputDispatcher& dispatcher, const Error& error) override;
 
 protected:
-    bool mayRun() override;
     void beginRun(bool goesOn, const Done& begun) override;
     void endRun(const Error& reason, bool goesOn, const Done& ended) override;
     std::optional<GoingOn> goesOnAfter(const Error& reason) override;

@@ -75,7 +75,7 @@ QVariantMap outputEntry(const HYOutputDestination& output) {
             {"type", output.kind().representedType},
             {"isLive", output.isLive()},
             {"troubles", apiTroubles(*output.troubles())},
-            {"isReadyToGoLive", output.isReadyToGoLive()},
+            {"isReadyToGoLive", output.canBegin()},
             {"isAPIStartStoppable", output.isAPIStartStoppable()}};
 }
 

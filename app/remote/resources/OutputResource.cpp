@@ -1,7 +1,6 @@
 // Outputs, for remote control.
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/document/HYDocument.h"
-#include "app/core/outputs/BeginsUnready.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/outputs/HYWriterOutputDestination.h"
 #include "app/core/show/RecordingNotification.h"
@@ -30,7 +29,7 @@ QVariantMap attributes(const ApiObject& object) {
                            {"output-destination-type", output->typeIdentifier()},
                            {"icon", drawingOf(output->kind().iconType)},
                            {"live-state", liveStateText(output->liveState)},
-                           {"is-ready", output->isReadyToGoLive() || beginsUnready(*output)},
+                           {"is-ready", output->canBegin()},
                            {"troubles", apiTroubles(*output->troubles())},
                            {"is-api-start-stoppable", output->isAPIStartStoppable()},
                            {"starts-with-show", settings->startOnShowStart()},

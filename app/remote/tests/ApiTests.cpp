@@ -323,17 +323,22 @@ TEST_F(Api, BindsSourcesAndGivesTheirPictures) {
     EXPECT_EQ(filter["data/relationships/source/data/id"], id);
 }
 
-TEST_F(Api, ARecordingWhoseFolderIsMissingBeginsElsewhereAsByHand) {
-    const QString type = "com.nemba.velaCast.outputDestination.fileRecording", stick = folder.filePath("stick");
-    const QString recording =
-        ask("POST", D + "/output-destinations",
-            QString(R"({"output-destination-type": "%1", "settings": {"location": "%2"}})").arg(type, stick))
-            .self();
-    EXPECT_TRUE(comesToBe(recording, "off"));
-    ASSERT_TRUE(eventually([&] { return get(recording)["data/attributes/is-ready"].toBool(); }));
-    EXPECT_EQ(ask("POST", recording + "/setLive").status, 200);
-    EXPECT_TRUE(comesToBe(recording, "live"));
-    ask("POST", recording + "/setOff");
+// A recording goes to another folder, and sound waits for its loudspeakers.
+TEST_F(Api, OutputsWhoseFolderOrDeviceIsMissingBeginAsByHand) {
+    const std::pair<QString, QString> cases[] = {
+        {"fileRecording", QString(R"({"location": "%1"})").arg(folder.filePath("stick"))},
+        {"audio", R"({"device": "usb"})"}};
+    for (const auto& [kind, settings] : cases) {
+        SCOPED_TRACE(kind.toStdString());
+        const QString body =
+            R"({"output-destination-type": "com.nemba.velaCast.outputDestination.%1", "settings": %2})";
+        const QString output = ask("POST", D + "/output-destinations", body.arg(kind, settings)).self();
+        EXPECT_TRUE(comesToBe(output, "off"));
+        ASSERT_TRUE(eventually([&] { return get(output)["data/attributes/is-ready"].toBool(); }));
+        EXPECT_EQ(ask("POST", output + "/setLive").status, 200);
+        EXPECT_TRUE(comesToBe(output, "live"));
+        ask("POST", output + "/setOff");
+    }
 }
 
 TEST_F(Api, ARecordingIsStoppedWhenAllItsFilesAreClosed) {

@@ -1,4 +1,5 @@
 #include "RemoteTest.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
 
 #include <QThread>
 
@@ -154,6 +155,18 @@ TEST_F(MCP, CreatesLayersAtTheirPlaceAndListsThemOnBothRoads) {
 
     call("delete_layer", {{"layerID", at(listed, "layers/1/id")}});
     EXPECT_EQ(show->layers->layers()[1]->name(), "c");
+}
+
+TEST_F(MCP, OffersAndStartsSoundThatWaitsForItsDevice) {
+    const auto output = show->outputDestinationManager->addOutputDestination(
+        *HYOutputDestinationTemplate::forClassName("HYAudioOutputDestination"));
+    output->settings->updateWithApiRepresentation({{"device", "usb"}});
+    const QVariantList listed = at(call("list_output_destinations"), "outputDestinations").toList();
+    EXPECT_EQ(at(listed.value(listed.size() - 1), "isReadyToGoLive"), true);
+    const QVariant answer =
+        call("set_output_destination_live", {{"outputDestinationID", output->uuid()}, {"state", "live"}});
+    EXPECT_EQ(at(answer, "ok"), true) << jsonText(answer);
+    EXPECT_TRUE(output->isLive());
 }
 
 TEST_F(MCP, StoppingDoesNotWaitForCallsThatWaitForTheMainThread) {

@@ -5,7 +5,6 @@
 #include "app/base/uikit/controls/kit/Card.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "app/base/uikit/controls/kit/TroubleRows.h"
-#include "app/core/outputs/BeginsUnready.h"
 #include "app/core/outputs/HYWriterOutputDestination.h"
 #include "app/core/outputs/UserStops.h"
 #include "app/window/outputlist/HYOutputDestinationDetailsViewController.h"
@@ -154,7 +153,7 @@ void OutputRowViewController::commitTitle() {
 
 void OutputRowViewController::updateState() {
     HYLiveState state = output_->liveState();
-    if (state == HYLiveState::Off && beginsUnready(*output_)) state = HYLiveState::Preview;
+    if (state == HYLiveState::Off && output_->canBegin()) state = HYLiveState::Preview;
     const bool isStarting = output_->isWanted() && state != HYLiveState::Live; // perhaps once the run before has ended
     startButton_->setLiveState(isStarting ? HYLiveState::LiveStartup : state);
     const auto writing = std::dynamic_pointer_cast<HYWriterOutputDestination>(output_);

@@ -168,9 +168,13 @@ Ref<HYAudioOutputDestinationSettings> HYAudioOutputDestination::ownSettings() co
     return std::static_pointer_cast<HYAudioOutputDestinationSettings>(settings());
 }
 
+bool HYAudioOutputDestination::canBegin() const {
+    return HYWriterOutputDestination::canBegin() || ownSettings()->lacksOnlyDevice();
+}
+
 bool HYAudioOutputDestination::mayRun() {
     ownSettings()->lookUpDevice(); // the default may be another one by now
-    return HYWriterOutputDestination::mayRun() || (isInShow() && ownSettings()->lacksOnlyDevice() && isAllowed());
+    return HYWriterOutputDestination::mayRun();
 }
 
 // The loudspeakers of a hall are often switched on after its show has begun by itself.

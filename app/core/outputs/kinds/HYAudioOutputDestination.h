@@ -49,6 +49,7 @@ public:
 
     bool isVideoContentProducer() const override { return false; }
     QString errorRecoveryMessage() const override;
+    bool canBegin() const override;
 
 protected:
     bool mayRun() override;

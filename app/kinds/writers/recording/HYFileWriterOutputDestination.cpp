@@ -161,9 +161,10 @@ bool HYFileWriterOutputDestination::hasUsualRoom() const {
 }
 
 // The usual folder takes the place of one that is missing or full.
-bool HYFileWriterOutputDestination::wouldBegin() const {
+bool HYFileWriterOutputDestination::canBegin() const {
     const auto own = recordSettings();
-    return (own->hasVideo() || own->hasAudio()) && own->folder() != usualFolder() && hasUsualRoom();
+    return FileOutputDestination::canBegin() ||
+           ((own->hasVideo() || own->hasAudio()) && own->folder() != usualFolder() && hasUsualRoom());
 }
 
 auto HYFileWriterOutputDestination::goesOnAfter(const Error& reason) -> std::optional<GoingOn> {

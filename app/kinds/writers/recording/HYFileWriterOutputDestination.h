@@ -1,6 +1,5 @@
 #pragma once
 
-#include "app/core/outputs/BeginsUnready.h"
 #include "app/core/show/RecordingNotification.h"
 #include "app/kinds/writers/files/FileOutputDestination.h"
 #include "app/kinds/writers/recording/HYRecordSettings.h"
@@ -8,7 +7,7 @@
 namespace vela {
 
 // Records the program, or one source, with one mix. Each start makes a new file, and never touches one that exists.
-class HYFileWriterOutputDestination : public FileOutputDestination, public BeginsUnready {
+class HYFileWriterOutputDestination : public FileOutputDestination {
 public:
     using FileOutputDestination::FileOutputDestination;
     Ref<HYRecordSettings> recordSettings() const { return std::static_pointer_cast<HYRecordSettings>(settings()); }
@@ -20,7 +19,7 @@ public:
     Property<unsigned> timeRemainingStatus{this, "timeRemainingStatus", Plenty};
 
     QList<Ref<Object>> settingsInUse() const override;
-    bool wouldBegin() const override;
+    bool canBegin() const override;
 
 protected:
     void beginRun(bool goesOn, const Done& begun) override; // after the user's "MovieRecordingDelay"
