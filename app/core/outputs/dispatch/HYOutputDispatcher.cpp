@@ -215,7 +215,7 @@ void HYOutputDispatcher::take(const RenderedFrameRef& frame, uint64_t arrival, b
         // By whole pictures before this one, so that each of the next has its slot to both sides.
         begin_ = moment - uint64_t((duration * missed).seconds() * 1e9);
     }
-    const auto picture = prepared(frame->pixelBuffer);
+    PixelBufferRef picture = frame->pixelBuffer;
     // No writer takes those of more than a second at once: beyond that the first one lasts longer. And none waits for
     // sound that long, which would be silence then.
     const int most = int(together / duration.seconds());
@@ -227,7 +227,7 @@ void HYOutputDispatcher::take(const RenderedFrameRef& frame, uint64_t arrival, b
     }
 }
 
-void HYOutputDispatcher::place(const PixelBufferRef& picture, double seconds, const MediaTime& told, bool isOfProgram) {
+void HYOutputDispatcher::place(PixelBufferRef& picture, double seconds, const MediaTime& told, bool isOfProgram) {
     const MediaTime duration = isOfProgram ? told : pace_.follow(told, seconds, grid_.end());
     const auto time = grid_.place(seconds, duration, isOfProgram ? programTolerance : sourceTolerance);
     if (!time) return;
@@ -239,6 +239,7 @@ void HYOutputDispatcher::place(const PixelBufferRef& picture, double seconds, co
     repeatUntil(time->seconds() - rounding);
     latest_ = picture;
     repeatUntil((*time + (isOfProgram ? duration : std::min(duration, frameDuration_))).seconds() - rounding);
+    picture = latest_; // converted, if it was written
 }
 
 void HYOutputDispatcher::repeatUntil(double seconds) {
@@ -246,8 +247,11 @@ void HYOutputDispatcher::repeatUntil(double seconds) {
         if (latest_ && seconds - nextSlot_.seconds() < longestRepeat) write(latest_, nextSlot_, frameDuration_);
 }
 
-void HYOutputDispatcher::write(const PixelBufferRef& picture, const MediaTime& time, const MediaTime& duration) {
-    if (!picture || writer_->bufferedSampleCount() >= NMMOWriter::bufferedSampleLimit) return dropFrame();
+void HYOutputDispatcher::write(PixelBufferRef& picture, const MediaTime& time, const MediaTime& duration) {
+    const bool isBehind = writer_->bufferedSampleCount() >= NMMOWriter::bufferedSampleLimit;
+    const PixelBufferRef ready = isBehind ? nullptr : prepared(picture);
+    if (!ready) return dropFrame();
+    picture = ready;
     writer_->appendSampleBuffer(SampleBuffer::video(picture, {toldDuration(duration), time, time}));
     ++frameCounter_;
 }

@@ -100,10 +100,11 @@ private:
     uint64_t beginOfRecording(uint64_t moment) const; // that could begin at the given one
     void beginAt(uint64_t hostTime);
     void take(const RenderedFrameRef& frame, uint64_t arrival, bool isOfProgram);
-    // A picture that belongs so many seconds after the beginning.
-    void place(const PixelBufferRef& picture, double seconds, const MediaTime& told, bool isOfProgram);
+    // A picture that belongs so many seconds after the beginning. It is converted when it is written, as many never
+    // are, and stays so for its repetitions.
+    void place(PixelBufferRef& picture, double seconds, const MediaTime& told, bool isOfProgram);
     void repeatUntil(double seconds);
-    void write(const PixelBufferRef& picture, const MediaTime& time, const MediaTime& duration);
+    void write(PixelBufferRef& picture, const MediaTime& time, const MediaTime& duration);
     PixelBufferRef prepared(const PixelBufferRef& picture) const;
     void tick();
     void passSound(); // that the engine has finished
