@@ -80,10 +80,11 @@ void writeFully(int file, const char* bytes, size_t length) {
     }
 }
 
-// In place, as others may have the file open, too.
+// In place, as others may have the file open, too. It may have been moved since.
 void shorten(LogFile& log) {
-    const QByteArray kept = tail(log.path, KeptBytes);
+    const QByteArray kept = tail(QStringLiteral("/proc/self/fd/%1").arg(log.file), KeptBytes);
     log.written = 0;
+    if (kept.size() < KeptBytes) return; // it stays as long as it is
     if (ftruncate(log.file, 0) == 0) writeFully(log.file, kept.constData(), size_t(kept.size()));
 }
 

@@ -176,22 +176,24 @@ TEST_F(NMLogTest, KeepsTheLastMegabyteOfAnOldLog) {
 }
 
 TEST_F(NMLogTest, KeepsTheLastMegabyteOfALogThatGrowsForDays) {
-    const auto run = [&] {
-        NMLogSetDestination(NMLogToFile);
-        if (!NMLogOpen(path)) _exit(1);
-        QByteArray line(1 << 16, 'x');
-        line.back() = '\n';
-        for (int i = 0; i < 33 * 16; ++i) // 33 MiB
-            NMLogSnifferCallback(NMLogSniffer::sharedLogSniffer(), line.constData(), size_t(line.size()));
-        fputs("the last line\n", stderr);
-        NMLogClose();
-        exit(0);
-    };
-    EXPECT_EXIT(run(), ::testing::ExitedWithCode(0), "");
-    const QByteArray log = content();
-    EXPECT_GT(log.size(), 1 << 20);
-    EXPECT_LT(log.size(), 3 << 20);
-    EXPECT_TRUE(log.endsWith("x\nthe last line\n"));
+    for (const QString& place : {path, path + ".moved"}) {
+        const auto run = [&] {
+            NMLogSetDestination(NMLogToFile);
+            if (!NMLogOpen(path) || rename(qPrintable(path), qPrintable(place)) != 0) _exit(1);
+            QByteArray line(1 << 16, 'x');
+            line.back() = '\n';
+            for (int i = 0; i < 33 * 16; ++i) // 33 MiB
+                NMLogSnifferCallback(NMLogSniffer::sharedLogSniffer(), line.constData(), size_t(line.size()));
+            fputs("the last line\n", stderr);
+            NMLogClose();
+            exit(0);
+        };
+        EXPECT_EXIT(run(), ::testing::ExitedWithCode(0), "");
+        const QByteArray log = readFile(place).valueOr({});
+        EXPECT_GT(log.size(), 1 << 20);
+        EXPECT_LT(log.size(), 3 << 20);
+        EXPECT_TRUE(log.endsWith("x\nthe last line\n"));
+    }
 }
 
 TEST_F(NMLogTest, LeavesTheLogOfARunningInstanceWhole) {
