@@ -315,7 +315,7 @@ QString HYFileReference::referencedLocationString() const {
 }
 
 bool HYFileReference::revealInFinder() const {
-    return revealFiles({originalToRead()});
+    return revealFiles({originalToRead()}) || revealFiles({pathOfOriginal()});
 }
 
 // ---- Stored forms

@@ -4,6 +4,7 @@
 #include "platform/testing/SilentVolume.h"
 #include "platform/testing/Testing.h"
 #include "platform/threads/Queue.h"
+#include "platform/ui/Desktop.h"
 
 #include <QDir>
 #include <QTemporaryDir>
@@ -162,6 +163,18 @@ TEST_F(MediaStore, FilesAreFoundBesideAShowThatMoved) {
     EXPECT_EQ(file->fileStatus(), HYFileStatusFoundAtFallback);
     EXPECT_EQ(file->fileURL(), url("new/Media/a.mov"));
     EXPECT_EQ(open(list, url("far/away/Show.hyshow"))->fileStatus(), HYFileStatusMissing);
+}
+
+TEST_F(MediaStore, TheOriginalOfACopyIsShownWhereItHasMovedWithItsShow) {
+    const auto list = save(add(write("old/Media/a.mov")), url("old/Show.hyshow"));
+    ASSERT_TRUE(moveItem(folder.filePath("old"), folder.filePath("new")));
+    const auto file = open(list, url("new/Show.hyshow"));
+    ASSERT_EQ(file->fileStatus(), HYFileStatusFound);
+    QStringList shown;
+    const auto before = setDesktopAnswerer([&](const QString&, const QStringList& what) { return shown = what, true; });
+    EXPECT_TRUE(file->revealInFinder());
+    setDesktopAnswerer(before);
+    EXPECT_EQ(shown, QStringList(folder.filePath("new/Media/a.mov")));
 }
 
 TEST_F(MediaStore, FilesMoveWithAShowThatIsOpen) {
