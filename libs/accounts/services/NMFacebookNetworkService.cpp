@@ -130,7 +130,7 @@ void NMFacebookNetworkService::retrieveUserDataFor(const FacebookToken& token, b
         owner->userName = name;
         // Tokens are filed by name, and a namesake, who will not be added, must not replace that of a stored account.
         const auto stored = owner->findDuplicate();
-        if (!isLoginFlow || !stored || stored->identifier() == id) owner->setFacebookLoginAuthToken(token);
+        if (!isLoginFlow || !stored || !owner->isNamesakeOf(*stored)) owner->setFacebookLoginAuthToken(token);
         owner->isTokenValid = true;
         if (isLoginFlow && stored) stored->dataUpdated();
         if (isLoginFlow) return finishUserData(true);

@@ -137,6 +137,16 @@ TEST_F(SignIn, ANewOneOfAKnownUserRenewsTheStoredAccount) {
     }
 }
 
+TEST_F(SignIn, ANewOneRenewsAlsoAnAccountThatIsKnownOnlyByName) {
+    const auto ann = signIn(facebook);
+    const QString before = ann->accessToken();
+    ann->identifier = QString();
+    authorize(newAccount(facebook));
+    settle();
+    EXPECT_EQ(manager.accountsFor(facebook), QList{ann});
+    EXPECT_NE(ann->accessToken(), before);
+}
+
 // Facebook's tokens are filed by name.
 TEST_F(SignIn, ANamesakeDoesNotTakeAnAccountOver) {
     const auto ann = signIn(facebook);
