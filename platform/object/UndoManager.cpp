@@ -69,9 +69,10 @@ struct UndoManager::State {
         auto found = std::find_if(steps.rbegin(), steps.rend(), [this](const Step& step) { return isPossible(step); });
         return found == steps.rend() ? nullptr : &*found;
     }
-    static Steps takeOut(Steps& steps, size_t from, size_t to) {
-        Steps taken(std::make_move_iterator(steps.begin() + from), std::make_move_iterator(steps.begin() + to));
-        steps.erase(steps.begin() + from, steps.begin() + to);
+    static Step takeOut(Steps& steps, const Step* step) {
+        const auto place = steps.begin() + (step - steps.data());
+        Step taken = std::move(*place);
+        steps.erase(place);
         return taken;
     }
     Steps dropOldest() {
@@ -79,10 +80,8 @@ struct UndoManager::State {
         for (const bool isFromElsewhere : {false, true}) {
             const auto counts = [=](const Step& step) { return step.isFromElsewhere == isFromElsewhere; };
             for (auto tooMany = std::ranges::count_if(undo, counts) - levelsOfUndo; levelsOfUndo > 0 && tooMany > 0;
-                 --tooMany) {
-                const size_t oldest = std::ranges::find_if(undo, counts) - undo.begin();
-                std::ranges::move(takeOut(undo, oldest, oldest + 1), std::back_inserter(dropped));
-            }
+                 --tooMany)
+                dropped.push_back(takeOut(undo, &*std::ranges::find_if(undo, counts)));
         }
         return dropped;
     }
@@ -316,7 +315,7 @@ void UndoManager::redo() {
 }
 
 void UndoManager::replay(bool undoing) {
-    State::Steps taken;
+    Step taken;
     std::lock_guard guard(lock());
     auto& s = *state_;
     auto& steps = undoing ? s.undo : s.redo;
@@ -327,14 +326,13 @@ void UndoManager::replay(bool undoing) {
     closeStep(); // an editor may have registered its text first
     auto* step = s.latest(steps);
     if (!step) return;
-    const size_t place = step - steps.data();
-    taken = State::takeOut(steps, place, place + 1);
-    if (taken.front().isOvertaken) {
+    taken = State::takeOut(steps, step);
+    if (taken.isOvertaken) {
         NotificationCenter::shared().post(UndoManagerDidPassOverNotification, this,
-                                          {{UndoManagerStepNameKey, taken.front().name}});
+                                          {{UndoManagerStepNameKey, taken.name}});
         return;
     }
-    s.running = std::move(taken.front());
+    s.running = std::move(taken);
 
     // What the actions register becomes the step of the way back.
     (undoing ? s.isUndoing : s.isRedoing) = true;
