@@ -6,11 +6,6 @@
 
 namespace vela {
 
-void HYRecallButton::setIndicatorOn(bool isOn) {
-    indicatorOn_ = isOn;
-    setState(isOn); // for those who hear it
-}
-
 QSize HYRecallButton::sizeHint() const {
     return Button::sizeHint() + QSize(14, 0);
 }
@@ -22,7 +17,7 @@ void HYRecallButton::paintEvent(QPaintEvent*) {
     painter.setPen(Qt::NoPen);
     painter.setBrush(isHighlighted() ? theme.windowFrameBackgroundColor : theme.wellColor);
     painter.drawRoundedRect(rect(), theme.cornerRadius, theme.cornerRadius);
-    painter.setBrush(indicatorOn_ ? theme.liveStateLiveColor : QColor::fromRgbF(0.4f, 0.4f, 0.4f));
+    painter.setBrush(indicatorOn() ? theme.liveStateLiveColor : QColor::fromRgbF(0.4f, 0.4f, 0.4f));
     painter.drawEllipse(QRectF(width() - 13, 5, 8, 8));
     const QColor text = theme.foregroundColorForState(false, false, !isEnabled());
     drawContent(painter, QRectF(rect()).adjusted(0, 0, -14, 0), text, text);

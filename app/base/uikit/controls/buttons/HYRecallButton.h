@@ -9,15 +9,13 @@ class HYRecallButton : public Button {
     Q_OBJECT
 public:
     using Button::Button;
-    void setIndicatorOn(bool isOn);
-    bool indicatorOn() const { return indicatorOn_; }
+    // The button's state, which screen readers tell.
+    void setIndicatorOn(bool isOn) { setState(isOn); }
+    bool indicatorOn() const { return state() == ControlState::On; }
     QSize sizeHint() const override;
 
 protected:
     void paintEvent(QPaintEvent*) override;
-
-private:
-    bool indicatorOn_ = false;
 };
 
 } // namespace vela
