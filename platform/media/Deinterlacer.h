@@ -10,7 +10,8 @@ struct AVFilterGraph;
 namespace vela {
 
 // Makes two whole pictures of each one that holds two fields, as they were recorded one after the other. Others pass.
-// Give it what a decoder brings, and take out what there is before the next. Use it from one thread at a time.
+// Give it what a decoder brings, and take out what there is before the next. It needs the next picture for each; for
+// what cameras and cards send there is `FieldSeparator` in platform/frames. Use it from one thread at a time.
 class Deinterlacer {
 public:
     ~Deinterlacer();
