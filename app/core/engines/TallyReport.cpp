@@ -3,6 +3,7 @@
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/HYVideoLayerSetting.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/sources/base/AwaitedSource.h"
 #include "platform/data/Values.h"
 
 namespace vela {
@@ -10,7 +11,7 @@ namespace vela {
 void TallyReport::setSourcesInUse(const QList<Ref<RenderedSource>>& sources) {
     if (!inUseBefore_) inUseBefore_ = std::move(inUse_);
     inUse_.clear();
-    for (const auto& source : sources) inUse_.emplace(source, HYTallyStateInUse);
+    for (const auto& source : sources) inUse_.emplace(source, Use{HYTallyStateInUse});
 }
 
 void TallyReport::addSourcesOf(const HYVideoLayerSetting& setting, const HYVideoLayer& layer, HYTallyState state) {
@@ -25,8 +26,10 @@ void TallyReport::addSourcesOf(const HYVideoLayerSetting& setting, const HYVideo
         const auto named =
             integerValue(drawn.valueForOutputKey(HYProtocolOutputPrefix + key + HYProtocolSuffixTallyState));
         if (named) wanted = HYTallyState(std::max<qint64>(*named, 0));
-        HYTallyState& highest = shown_[*bound];
-        highest = std::max(highest, wanted);
+        Use& use = shown_[*bound];
+        use.state = std::max(use.state, wanted);
+        // A composition may name that state in the preview, too.
+        if (state == HYTallyStateProgram && wanted == HYTallyStateProgram) ++use.placesOnAir;
     }
 }
 
@@ -38,16 +41,21 @@ void TallyReport::publish() {
 }
 
 void TallyReport::tellDifferences(const States& before, const States& now) const {
-    for (const auto& [source, state] : now)
-        if (const auto earlier = before.find(source); earlier == before.end() || earlier->second != state) tell(source);
-    for (const auto& [source, state] : before)
+    for (const auto& [source, use] : now) {
+        const auto known = before.find(source);
+        const Use earlier = known == before.end() ? Use() : known->second;
+        if (use.state != earlier.state) tell(source);
+        if (use.placesOnAir > earlier.placesOnAir)
+            if (const auto taken = std::dynamic_pointer_cast<FirstPictureOnDemand>(source.lock())) taken->wasTaken();
+    }
+    for (const auto& [source, use] : before)
         if (!now.contains(source)) tell(source);
 }
 
 void TallyReport::tell(const Weak<RenderedSource>& weak) const {
     HYTallyState state = HYTallyStateOff;
     for (const States* states : {&inUse_, &shown_})
-        if (const auto found = states->find(weak); found != states->end()) state = std::max(state, found->second);
+        if (const auto found = states->find(weak); found != states->end()) state = std::max(state, found->second.state);
     if (const auto source = weak.lock()) source->updateTallyState(state, &holder_);
 }
 

@@ -18,13 +18,18 @@ public:
     // The sources are at least in use, from the next `publish` on and until this is called again.
     void setSourcesInUse(const QList<Ref<RenderedSource>>& sources);
     // For this frame the sources of the variant have that state, unless they are only an unheard sound input or the
-    // layer's composition names another one. Of several states of a source the highest counts.
+    // layer's composition names another one. Of several states of a source the highest counts. One that
+    // gets to the audience in a further place hears `wasTaken`.
     void addSourcesOf(const HYVideoLayerSetting& setting, const HYVideoLayer& layer, HYTallyState state);
     // Ends the frame.
     void publish();
 
 private:
-    using States = std::map<Weak<RenderedSource>, HYTallyState, std::owner_less<>>;
+    struct Use {
+        HYTallyState state = HYTallyStateOff;
+        int placesOnAir = 0; // the inputs by which the audience sees or hears it
+    };
+    using States = std::map<Weak<RenderedSource>, Use, std::owner_less<>>;
     void tell(const Weak<RenderedSource>& source) const;
     void tellDifferences(const States& before, const States& now) const;
 

@@ -226,6 +226,36 @@ TEST_F(Frame, TallyTellsHowEachSourceIsUsed) {
     EXPECT_TRUE(become({0, 10, 10, 10}));
 }
 
+// As when a film that is over in one layer is behind a switcher's "Take" in another.
+TEST_F(Frame, AFilmOnAirHearsWhenItIsTakenInAFurtherPlace) {
+    struct Film : HYSource, FirstPictureOnDemand {
+        using HYSource::HYSource;
+        HYSourceCategory category() const override { return {}; }
+        bool bringFirstPicture() override { return true; }
+        void holdFirstPicture(bool) override {}
+        bool holdsFirstPicture() const override { return false; }
+        void wasTaken() override { ++takes; }
+        int takes = 0;
+    };
+    const auto film = make<Film>(show);
+    show->sourceRepository->insertSource(film);
+    const auto layer = addLayer({{videoA, "image"}});
+    const auto switcher = addLayer({{videoA, "image"}, {"tally", "number", "hyOut_" + videoA + "TallyState", 10}});
+    for (const auto& each : {switcher, layer}) {
+        each->editSetting()->setSource(film, videoA);
+        each->changeLiveSetting(each->editSetting());
+        ASSERT_TRUE(spinUntil([&] { return each->liveState() == HYLiveState::Live; }));
+        frame();
+        EXPECT_EQ(film->takes, each == layer ? 1 : 0);
+    }
+    const std::pair<int, int> cases[] = {{40, 2}, {40, 2}, {10, 2}, {40, 3}};
+    for (const auto& [tally, takes] : cases) {
+        switcher->setValue(tally, "tally");
+        frame();
+        EXPECT_EQ(film->takes, takes);
+    }
+}
+
 TEST(ShowControl, AHeldWishStartsTheShowOnceButNotByItsBeingOpened) {
     struct CountingShow : Show {
         void startShow() override {

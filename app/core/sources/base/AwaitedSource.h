@@ -20,6 +20,9 @@ public:
     // It is still on air, by another layer or one that is on the way out, and wanted once more: what is over begins
     // anew.
     virtual void playAgainIfOver() {}
+    // The program shows or plays it in one more place than before, which its tally does not tell when it was on air
+    // already. On the program's thread.
+    virtual void wasTaken() {}
     // The operator may take the source next. A kind that needs time for its first picture gets it ready.
     virtual void setIsCued(bool /*isCued*/) {}
     virtual bool canBeCued() const { return false; }

@@ -58,10 +58,8 @@ void HYFileReferenceSource::setup() {
         const auto file = fileReference();
         troubles->tell("copy", file && needsFile() && file->lacksCopy() ? lostCopy(file) : Trouble());
     });
-    // A switcher has all of its sources running, and takes one that may be over by then. It is asked at once: a brief
-    // sound that has just begun may end before the main thread gets there, and would be heard twice.
     tallyObservation_ = observe(this, "tallyState", [this](const Change&) {
-        if (tallyState() == HYTallyStateProgram && remainingTime() == 0) onMainQueue([this] { playAgainIfOver(); });
+        if (tallyState() == HYTallyStateProgram) wasTaken();
     });
 }
 
@@ -151,6 +149,12 @@ void HYFileReferenceSource::holdFirstPicture(bool holds) {
     // The preview may still be at the frame that the program has drawn before.
     if (const auto owner = show(); owner && holds_ == 1) clock_.skipTo(owner->masterRenderTime());
     --holds_;
+}
+
+// A switcher has all of its sources running, and takes one that may be over by then. It is asked at once: a brief sound
+// that has just begun may end before the main thread gets there, and would be heard twice.
+void HYFileReferenceSource::wasTaken() {
+    if (remainingTime() == 0) onMainQueue([this] { playAgainIfOver(); });
 }
 
 // ---- Saving and undo

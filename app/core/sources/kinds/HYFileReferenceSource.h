@@ -45,6 +45,7 @@ public:
     bool bringFirstPicture() override;
     void holdFirstPicture(bool holds) override;
     bool holdsFirstPicture() const override { return holds_ > 0; }
+    void wasTaken() override;
 
     // For undo, "fileReference.referenceMode" is one key as well as a path.
     QVariant valueForUndefinedKey(const QString& key) const override;
