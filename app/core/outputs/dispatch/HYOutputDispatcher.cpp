@@ -70,8 +70,8 @@ void HYOutputDispatcher::setup() {
 
 MediaTime HYOutputDispatcher::frameDurationFor(unsigned option, const HYOutputDestinationContext& context,
                                                const Ref<HYVideoProvider>& provider) {
-    if (option == 0 && provider && isDuration(provider->frameRate())) return provider->frameRate();
-    if (option > 1)
+    if (option == AsTheyCome && provider && isDuration(provider->frameRate())) return provider->frameRate();
+    if (option > AsTheShow)
         for (const MediaTime& duration : HYMovieUtilities::sharedUtilities().frameRates)
             if (duration.timescale / duration.value == option) return duration;
     return isDuration(context.frameRate()) ? context.frameRate() : MediaTime(1, 30);
@@ -172,7 +172,8 @@ void HYOutputDispatcher::addFrameFromProvider(std::function<RenderedFrameRef()> 
     const bool needsWork = videoScalingMode_ != NoScaling || writer_->requiredPixelFormatType() != PixelFormat::BGRA;
     const int inFlight = framesInFlight_;
     if ((needsWork && inFlight >= 2) || inFlight >= 6 * NMMOWriter::bufferedSampleLimit) return dropFrame();
-    if (frameRateOption_ == 0 && writer_->bufferedSampleCount() >= NMMOWriter::bufferedSampleLimit) return dropFrame();
+    if (frameRateOption_ == AsTheyCome && writer_->bufferedSampleCount() >= NMMOWriter::bufferedSampleLimit)
+        return dropFrame();
 
     const auto provider = videoProvider_.lock();
     const bool isOfProgram = !provider || provider->providerType() != HYVideoProviderKind::VideoSource;
@@ -231,7 +232,7 @@ void HYOutputDispatcher::place(PixelBufferRef& picture, double seconds, const Me
     const MediaTime duration = isOfProgram ? told : pace_.follow(told, seconds, grid_.end());
     const auto time = grid_.place(seconds, duration, isOfProgram ? programTolerance : sourceTolerance);
     if (!time) return;
-    if (frameRateOption_ == 0) return write(picture, *time, duration);
+    if (frameRateOption_ == AsTheyCome) return write(picture, *time, duration);
 
     // Each slot of the enforced rate shows the frame in which it begins. How long one of a source stays is known only
     // when the next one comes.

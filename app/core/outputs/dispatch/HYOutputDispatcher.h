@@ -48,8 +48,9 @@ public:
     using Moment = std::shared_ptr<const std::atomic<uint64_t>>;
     Moment end() const { return end_; }
     void setFormerEnd(Moment end) { formerEnd_ = std::move(end); }
-    // 0: frames pass as they come. With 1 they are repeated or left out to make the show's rate, with another number
-    // to make the usual rate of so many whole frames a second, such as 29.
+    // Frames pass as they come, or are repeated and left out to make a rate: the show's or, with another number, the
+    // usual one of so many whole frames a second, such as 29.
+    enum FrameRateOption : unsigned { AsTheyCome = 0, AsTheShow = 1 };
     void setFrameRateOption(unsigned option) { frameRateOption_ = option; }
     // Of the frames that are written with that option.
     static MediaTime frameDurationFor(unsigned option, const HYOutputDestinationContext& context,
@@ -115,7 +116,7 @@ private:
     const Ref<NMMOWriter> writer_;
     const Ref<HYAudioProvider> audioProvider_;
     const Queue ioQueue_{QStringLiteral("ioQueue"), Queue::Serial, Queue::Quality::UserInteractive};
-    unsigned frameRateOption_ = 0;
+    unsigned frameRateOption_ = AsTheyCome;
     int videoScalingMode_ = NoScaling;
     uint64_t askedFor_ = 0;
     Moment formerEnd_; // may be null

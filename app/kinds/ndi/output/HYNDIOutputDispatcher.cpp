@@ -40,8 +40,7 @@ void HYNDIOutputDispatcher::startWithCompletionHandler(Completion handler) {
     metadata.sampleRate = sound.sampleRate;
     metadata.channels = sound.channelsPerFrame;
 
-    constexpr unsigned asTheShow = 1;
-    usualDuration_ = frameDurationFor(asTheShow, *context_, nullptr);
+    usualDuration_ = frameDurationFor(AsTheShow, *context_, nullptr);
     if (const auto provider = videoProvider_.lock()) {
         if (const MediaTime usual = usualDuration(frameDurationFor(frameRateOption_, *context_, provider));
             usual.isNumeric())

@@ -167,11 +167,11 @@ void HYVideoEncoderSettings::configureWriter(NMMOWriter& writer, uint32_t defaul
         const auto rateWith = [&](unsigned option) {
             return 1 / HYOutputDispatcher::frameDurationFor(option, *found, videoProvider).seconds();
         };
-        constexpr unsigned asTheyCome = 0, asTheShow = 1;
         compression.expectedFrameRate = rateWith(frameRateOption);
         // A screen on which somebody types now may show a film later.
-        if (frameRateOption() == asTheyCome)
-            compression.expectedFrameRate = std::max(compression.expectedFrameRate, rateWith(asTheShow));
+        if (frameRateOption() == HYOutputDispatcher::AsTheyCome)
+            compression.expectedFrameRate =
+                std::max(compression.expectedFrameRate, rateWith(HYOutputDispatcher::AsTheShow));
     }
     if (codec == h264) compression.profileLevel = videoHProfileLevelName;
     writer.setVideoEncoderSettings(compression);
