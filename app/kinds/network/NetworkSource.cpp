@@ -5,6 +5,7 @@
 #include "app/core/audio/inputs/InputSubgraphs.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/show/Show.h"
+#include "app/core/sources/base/OnAirTrouble.h"
 #include "app/core/undo/DocumentUndo.h"
 #include "app/kinds/network/AddressSecrets.h"
 #include "platform/data/Files.h"
@@ -27,6 +28,7 @@ namespace {
 constexpr int logLength = 1000, longestLine = 1000;
 constexpr double retryInterval = 2;       // s
 constexpr double longestWaitForVideo = 3; // s behind the first sound
+const QString receiving = QStringLiteral("Receiving.");
 
 std::atomic<int> runs = 0; // that have not ended
 
@@ -75,6 +77,14 @@ void NetworkSource::begin() {
     observations_.push_back(missingSecrets.observe(
         this, [this](const Error& obstacle) { troubles->tell("secrets", troubleWithPassword(obstacle)); },
         New | Initial));
+    // One that waits for a sender, or for an answer, has no error to tell.
+    std::ranges::move(tellWhenMissedOnAir(*this, {"status"},
+                                          [this] {
+                                              const QString now = status;
+                                              const bool isTold = now.isEmpty() || now == receiving;
+                                              return isTold ? QString() : "It receives nothing. " + now;
+                                          }),
+                      std::back_inserter(observations_));
     observations_.push_back(Reach::observe(this, [this](const QList<Reach>& allowed) {
         if (allowed.contains(reach())) update(true);
     }));
@@ -255,7 +265,7 @@ Result<void> NetworkSource::Run::play(LiveStream stream) {
     stream.onRemark = [this, isFirst = true](const QString& remark) mutable {
         if (std::exchange(isFirst, false)) {
             told_.clear();
-            tell("Receiving.");
+            tell(receiving);
         }
         log(remark);
     };

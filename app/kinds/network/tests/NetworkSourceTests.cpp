@@ -219,6 +219,25 @@ TEST_F(NetworkSources, AListenerTakesOnlyItsSenderAndFollowsItsSize) {
     EXPECT_TRUE(says("h264, 240 × 180"));
 }
 
+// Also when its sender has gone: it waits for another one without any error.
+TEST_F(NetworkSources, AListenerToWhichNobodySendsIsMissedOnAir) {
+    const auto listener = add<HYSRTSource>();
+    listener->updateWithAPIData({{"connection-mode", "listener"}, {"port", port}});
+    listener->activateForRenderingTarget(HYRenderingTargetProgram);
+    const auto isMissed = [&] { return listener->troubles->gravest().text.contains("Listening on port"); };
+    ASSERT_TRUE(says("Listening on port"));
+    EXPECT_FALSE(isMissed());
+    listener->updateTallyState(HYTallyStateProgram, show.get());
+    ASSERT_TRUE(soon(isMissed));
+    auto sender = keepSending(srtSender(film(), srt("")));
+    ASSERT_TRUE(plays());
+    EXPECT_TRUE(soon([&] { return listener->troubles->isEmpty(); }));
+    sender.reset();
+    EXPECT_TRUE(soon(isMissed));
+    listener->updateTallyState(HYTallyStateOff, show.get());
+    EXPECT_TRUE(soon([&] { return listener->troubles->isEmpty(); }));
+}
+
 TEST_F(NetworkSources, GarbageIsNamed) {
     const auto listener = add<HYSRTSource>();
     listener->updateWithAPIData({{"connection-mode", "listener"}, {"port", port}});
