@@ -14,15 +14,6 @@
 
 namespace vela {
 
-static void tellOverload(Troubles& troubles, double load) {
-    if (load > 1)
-        troubles.tell("load", {.text = "The computer is too slow for this program",
-                               .weight = Trouble::Weight::Error,
-                               .advice = "Take layers off air, or make the show's pictures smaller."});
-    else if (load < 0.8) // so that it does not come and go
-        troubles.withdraw("load");
-}
-
 HYProgramRenderingEngine::HYProgramRenderingEngine(const Ref<Show>& document)
     : ShowEngine(document, QStringLiteral("ProgramRenderingThread"), true),
       clock_(std::make_unique<ProgramClock>()),
@@ -109,12 +100,23 @@ void HYProgramRenderingEngine::reportWorkLoad(uint64_t begin, uint64_t end) {
     if (end - lastRenderDurationUpdateCPUTime_ <= interval) return;
     lastRenderDurationUpdateCPUTime_ = end;
     Queue::main().async([weak = weakOf(this), load = renderDuration_ / clock_->frameDuration().seconds()] {
-        const auto self = weak.lock();
-        if (!self) return;
-        self->workLoad = load;
-        if (const auto show = self->document(); show && show->showController)
-            tellOverload(*show->showController->troubles(), load);
+        if (const auto self = weak.lock()) self->workLoad = load;
     });
+}
+
+// By two looks in a row: a single frame takes longer whenever a layer comes on air, and a program that nearly fills its
+// time all evening still loses nothing.
+void HYProgramRenderingEngine::workLoadDidChange() {
+    const double load = workLoad, before = std::exchange(workLoadBefore_, load);
+    const Ref<Show> show = document();
+    if (!show || !show->showController) return;
+    const auto troubles = show->showController->troubles();
+    if (std::min(load, before) > 1)
+        troubles->tell("load", {.text = "The computer is too slow for this program",
+                                .weight = Trouble::Weight::Error,
+                                .advice = "Take layers off air, or make the show's pictures smaller."});
+    else if (std::max(load, before) < 0.95) // so that it does not come and go
+        troubles->withdraw("load");
 }
 
 PixelBufferRef HYProgramRenderingEngine::renderOutputAtTime(double time) {

@@ -53,7 +53,7 @@ public:
     PixelBufferRef renderOutputAtTime(double time);
 
     // Which part of a frame's time the drawing takes. Changes on the main thread, twice a second at most.
-    Property<double> workLoad{this, "workLoad", 0.0};
+    Property<double> workLoad{this, "workLoad", 0.0, &HYProgramRenderingEngine::workLoadDidChange};
     // How far the time stamps have fallen behind the host's clock.
     EngineDrift drift;
 
@@ -65,7 +65,10 @@ private:
     void renderSlot(MediaTime& timeStamp);
     void deliver(const PixelBufferRef& picture, int64_t copies, MediaTime& timeStamp);
     void reportWorkLoad(uint64_t begin, uint64_t end);
+    void workLoadDidChange();
     QVariantList takeEvents();
+
+    double workLoadBefore_ = 0; // the main thread's
 
     // The thread's alone.
     const std::unique_ptr<ProgramClock> clock_;

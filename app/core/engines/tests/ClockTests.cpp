@@ -1,5 +1,6 @@
 #include "Stage.h"
 #include "app/core/engines/ProgramClock.h"
+#include "app/core/show/HYShowController.h"
 #include "platform/testing/Testing.h"
 #include "platform/threads/HostClock.h"
 
@@ -111,6 +112,21 @@ TEST_F(Program, APauseStopsTheFramesButNotTheTime) {
     EXPECT_EQ(frames[count]->presentationTimeStamp, MediaTime(int64_t(count), 100));
     EXPECT_EQ(frames.back()->duration, MediaTime(1, 50));
     EXPECT_EQ(frames.back()->pixelBuffer->size(), QSize(32, 18));
+}
+
+TEST_F(Program, OnlyWhatLastsMakesTheComputerTooSlow) {
+    const auto isTold = [troubles = show->showController->troubles()] { return !troubles->isEmpty(); };
+    const auto look = [&](std::initializer_list<double> loads) {
+        for (const double load : loads) program->workLoad = load;
+    };
+    look({0.85, 1.4, 0.85});
+    EXPECT_FALSE(spinUntil(isTold, 1500)) << "a layer has come on air";
+    look({1.4, 1.2});
+    EXPECT_TRUE(spinUntil(isTold, 20000));
+    look({0.9, 1.1, 0.9});
+    EXPECT_TRUE(isTold());
+    look({0.9});
+    EXPECT_FALSE(isTold());
 }
 
 TEST_F(Program, StartedAgainItDrawsItsLayersAndStampsFromZero) {
