@@ -176,8 +176,9 @@ void DocumentMenus::addUndoActions() {
                 if (!undo) return;
                 const Token passedOver = NotificationCenter::shared().observe(
                     undo.get(), UndoManagerDidPassOverNotification, undo.get(), [](Notification& step) {
-                        tellOverWindow(QStringLiteral("“%1” stays as it is: remote control has changed that since.")
-                                           .arg(step.userInfo.value(UndoManagerStepNameKey).toString()));
+                        tellOverWindow(
+                            QStringLiteral("“%1” stays as it is: it is in use, or remote control has changed it.")
+                                .arg(step.userInfo.value(UndoManagerStepNameKey).toString()));
                     });
                 const Token kept = NotificationCenter::shared().observe(
                     undo.get(), HYDocumentDidKeepOutputDestinationNotification, nullptr, [](Notification&) {

@@ -118,13 +118,15 @@ void HYWriterOutputDestination::restoreFromDictionaryRepresentation(const QVaria
 QList<HYSourceUse> HYWriterOutputDestination::uses(const Ref<HYSource>& source) const {
     QList<HYSourceUse> found;
     if (videoProvider_->usesVideoSource(source))
-        found.append({{name(), QStringLiteral("Selected video source")}, listIcon(), [video = videoProvider_, source] {
-                          video->unuseVideoSource(source);
-                      }});
+        found.append({{name(), QStringLiteral("Selected video source")},
+                      listIcon(),
+                      [video = videoProvider_, source] { video->unuseVideoSource(source); },
+                      isActive()});
     if (source && audioProvider_->audioSourceIdentifier() == source->identifier())
-        found.append({{name(), QStringLiteral("Selected audio source")}, listIcon(), [audio = audioProvider_] {
-                          audio->changeWithUndo([&] { audio->selectAudioMix(0); });
-                      }});
+        found.append({{name(), QStringLiteral("Selected audio source")},
+                      listIcon(),
+                      [audio = audioProvider_] { audio->changeWithUndo([&] { audio->selectAudioMix(0); }); },
+                      isActive()});
     return found;
 }
 

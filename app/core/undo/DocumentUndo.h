@@ -21,7 +21,7 @@ public:
     // For a document that is closing: undo stays off, and nobody waits for it any more.
     void close();
 
-    // For a step that was to take away what somebody elsewhere has put on air since: it stays, and the user is told.
+    // For a step that was to take away what is on air, recorded or sent all the same: it stays, and the user is told.
     void tellThatItStays(const QString& name) const;
 
     // Whether there are changes since the last save. The document finds that out, and tells each save.

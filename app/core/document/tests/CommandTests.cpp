@@ -217,6 +217,25 @@ TEST_F(Commands, UndoLeavesARunningOutputWhatItSends) {
     EXPECT_TRUE(sound->hasAudio());
 }
 
+// The choice of the source is left alone, and so the step before it is the next one.
+TEST_F(Commands, UndoTakesNoSourceAwayFromARunningOutput) {
+    const auto show = smallShow();
+    const auto reel = addReel(*show, "Reel", false);
+    const auto picture = reel->videoProvider();
+    const auto undo = show->undoManager();
+    endTurn();
+    undo->removeAllActions();
+    const auto source = testing::addPicture(show, "Guest", {16, 9}, Qt::red);
+    endTurn();
+    picture->changeWithUndo([&] { picture->selectVideoSourceWithIdentifier(source->identifier()); });
+    endTurn();
+    reel->start();
+    ASSERT_TRUE(records(*reel));
+    while (undo->canUndo()) undo->undo();
+    EXPECT_TRUE(show->sourceRepository->sources.contains(source));
+    EXPECT_EQ(picture->videoSource(), source);
+}
+
 TEST_F(Commands, DuringTheCountdownOptionCallsItOff) {
     const auto show = smallShow();
     show->showController->showSettings->startOffset = 1000;

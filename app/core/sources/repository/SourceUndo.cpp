@@ -70,7 +70,7 @@ void SourceUndo::registerUndo(const HYSource& source,
 
 void SourceUndo::registerUndoOfInsertion(const HYSource& source) const {
     registerUndo(source, [](HYSourceRepository& repository, const Ref<HYSource>& found) {
-        // Who uses it by a step of the user's has let go of it by now.
+        // Who uses it by a step of the user's has let go of it by now, but for outputs that run.
         if (std::ranges::any_of(repository.uses.uses(found), &HYSourceUse::isOnAir))
             repository.document()->undo->tellThatItStays(found->name());
         else
