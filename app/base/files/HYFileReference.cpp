@@ -155,7 +155,7 @@ void HYFileReference::copyDidEnd(const QUrl& file, const Result<QString>& copy) 
         ownCopy = QUrl::fromLocalFile(*copy);
         // Whoever plays the file from its former place need not begin anew.
         if (fileURL() == file) fileURL.storeSilently(ownCopy());
-    } else if (ownCopy().isEmpty() && !copy.error().is(PosixErrorDomain, ECANCELED)) {
+    } else if (fileURL() == file && ownCopy() != file && !copy.error().is(PosixErrorDomain, ECANCELED)) {
         Alert::forError(copy.error()).beginSheet(nullptr, [](int, bool) {});
     }
     checkFileStatus();

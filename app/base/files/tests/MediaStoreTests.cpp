@@ -4,7 +4,9 @@
 #include "platform/testing/SilentVolume.h"
 #include "platform/testing/Testing.h"
 #include "platform/threads/Queue.h"
+#include "platform/ui/Alert.h"
 #include "platform/ui/Desktop.h"
+#include "platform/ui/tests/Answers.h"
 
 #include <QDir>
 #include <QTemporaryDir>
@@ -243,6 +245,22 @@ TEST_F(MediaStore, TheOriginalStandsInForALostCopyAndWhenBothAreGoneThatIsReport
     ASSERT_TRUE(removeItem(folder.filePath("a.mov")));
     save(file, url("B.hyshow"));
     EXPECT_EQ(lost, QStringList("a.mov"));
+}
+
+TEST_F(MediaStore, WhoCopiesALostFileAgainHearsWhyThatFails) {
+    const auto file = add(write("a.mov"));
+    ASSERT_TRUE(removeItem(file->ownCopy().toLocalFile()));
+    ASSERT_EQ(file->checkFileStatus(), HYFileStatusFoundAtFallback);
+    QStringList told;
+    const auto before =
+        Alert::setAnswerer([&](Alert& alert) { return told.append(alert.messageText), int(Alert::FirstButton); });
+    {
+        const FullDisk full;
+        file->takeCopyOf(file->fileURL());
+        EXPECT_TRUE(spinUntil([&] { return !told.isEmpty(); }));
+    }
+    hearAnswers();
+    Alert::setAnswerer(before);
 }
 
 // As after a disk was full when the file was to be copied again.
