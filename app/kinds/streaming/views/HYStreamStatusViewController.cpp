@@ -111,7 +111,11 @@ private:
                                  ? QString::number(settings->automaticReconnectionCounter())
                                  : "-");
         const auto writer = output_->streamWriter();
-        if (!writer) return network_->setStatus(State::Unavailable, "Not connected.");
+        if (!writer) { // what the last connection told is over
+            for (FigureLabel* rate : {rate_, encodedRate_}) rate->setText(formats().displayValueForBitrate(0));
+            encoder_->setStatus(State::None, "Waits for the connection.");
+            return network_->setStatus(State::Unavailable, "Not connected.");
+        }
 
         const auto& statistics = writer->statisticsDictionary();
         if (const auto service = settings->selectedStreamingService())

@@ -444,8 +444,16 @@ TEST_F(OutputList, StreamIsSetUpFromAProfileAndShowsItsStatus) {
 
     click("startOrStopOutputDestination:");
     ASSERT_TRUE(eventually([&] { return output->liveState() == HYLiveState::Live; }));
-    EXPECT_TRUE(eventually([&] { return find<QLabel>("streamStatusMessage")->text() == "Normal"; }));
+    const auto says = [this](const char* line, const QString& text) {
+        return eventually([&] { return find<QLabel>(line)->text() == text; });
+    };
+    EXPECT_TRUE(says("streamStatusMessage", "Normal"));
     picture("streaming");
+    server.kill();
+    EXPECT_TRUE(says("streamStatusMessage", "Not connected."));
+    EXPECT_TRUE(says("encoderStatusMessage", "Waits for the connection."));
+    server.start();
+    EXPECT_TRUE(says("streamStatusMessage", "Normal"));
     click("startOrStopOutputDestination:");
     EXPECT_TRUE(eventually([&] { return !output->isActive(); }));
     EXPECT_EQ(find<QLineEdit>("streamKey")->echoMode(), QLineEdit::Password);
