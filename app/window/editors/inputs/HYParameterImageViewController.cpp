@@ -139,6 +139,7 @@ bool HYParameterImageViewController::dropFiles(const DragInfo& drag, bool perfor
     const QStringList types = SourceLoader::supportedUTITypes();
     QList<QUrl> urls;
     for (const QString& path : paths) {
+        if (!performActions && !urls.isEmpty()) break; // while they are held above it, one is enough
         const QString type = typeIdentifierOfFile(path);
         if (std::ranges::any_of(types, [&](const QString& taken) { return typeConformsTo(type, taken); }))
             urls.append(QUrl::fromLocalFile(path));

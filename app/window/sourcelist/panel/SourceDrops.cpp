@@ -34,10 +34,12 @@ Ref<HYSourceTemplate> websiteTemplate() {
         QStringLiteral("com.nemba.velaCast.sources.webBrowserSource"));
 }
 
-QList<QUrl> urlsFromPasteboard(const QMimeData& data) {
+// Each is looked at. While they are held above the list, at each move of the mouse, one is enough.
+QList<QUrl> urlsFromPasteboard(const QMimeData& data, bool isOneEnough = false) {
     const QStringList supported = SourceLoader::supportedUTITypes();
     QList<QUrl> urls;
     for (const QVariant& path : dragValues(data, "file")) {
+        if (isOneEnough && !urls.isEmpty()) break;
         const QString type = typeIdentifierOfFile(path.toString());
         if (std::ranges::any_of(supported, [&](const QString& each) { return typeConformsTo(type, each); }))
             urls.append(QUrl::fromLocalFile(path.toString()));
@@ -108,7 +110,10 @@ bool SourceDrops::isFromOtherOutline(const DragInfo& info) const {
 // ---- Before the drop
 
 DragOperation SourceDrops::validateDrop(const DragInfo& info, DropPlace& place) const {
-    const auto has = [&](const QString& type) { return hasDragType(*info.data, type); };
+    const QList<DragItem> items = dragItems(*info.data); // read once: there may be thousands
+    const auto has = [&](const QString& type) {
+        return std::ranges::any_of(items, [&](const DragItem& item) { return item.contains(type); });
+    };
     const DragOperation moving = info.operations & DragMove && !isFromOtherOutline(info) ? DragMove : DragGeneric;
     if (has(HYSourceGroupTemplatePasteboardType)) {
         validateGroupDrop(place);
@@ -122,7 +127,7 @@ DragOperation SourceDrops::validateDrop(const DragInfo& info, DropPlace& place) 
     if (has(HYSourceTemplatePasteboardType)) return draggedTemplate(*info.data) ? DragGeneric : DragNone;
     if (has(HYSourcePasteboardType)) return moving;
     if (has(urlType)) return websiteTemplate() ? DragCopy : DragNone;
-    const bool isRefused = urlsFromPasteboard(*info.data).isEmpty();
+    const bool isRefused = urlsFromPasteboard(*info.data, true).isEmpty();
     showDragHint(*outline_.viewport(), info.place, isRefused && has("file") ? noSourceHint : QString());
     return isRefused ? DragNone : operationForFiles(info.operations);
 }

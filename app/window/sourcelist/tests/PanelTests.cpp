@@ -353,6 +353,26 @@ TEST(LargeFiles, OfADiskThatHasToWakeUpAreAskedForAtOnce) {
     EXPECT_TRUE(late.value_or(false));
 }
 
+// The disk tells its size from memory, its files wait.
+TEST_F(Drops, WhatIsHeldAboveTheListIsNotAllLookedAt) {
+    const SilentVolume sleeping, disk({"--resolve-symlinks", "--multithreaded"});
+    if (!disk.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    QList<DragItem> photos{{{"file", picture("x.png")}}};
+    for (int number = 0; number < 100; ++number) {
+        const QString name = QString::number(number);
+        ASSERT_TRUE(QFile::link(sleeping.path("here"), disk.nearPath(name)));
+        photos.append({{"file", disk.path(name)}});
+    }
+    sleeping.stop();
+    const std::unique_ptr<QMimeData> data(makeDragData(photos));
+    QDragEnterEvent enter({50, 800}, Qt::CopyAction, data.get(), Qt::LeftButton, {});
+    const double entered = hostSeconds();
+    QApplication::sendEvent(list->viewport(), &enter);
+    EXPECT_LT(hostSeconds() - entered, 2);
+    EXPECT_TRUE(enter.isAccepted());
+    sleeping.goOn();
+}
+
 TEST_F(Drops, LargeFilesAreNotCopiedUnasked) {
     const QString large = picture("large.png");
     const QList<QUrl> urls{QUrl::fromLocalFile(large)};

@@ -24,9 +24,11 @@ using RowView = HYPlaylistSourceSettingsTableRowView;
 
 const bool added = addView<HYPlaylistSource, Controller>();
 
-QList<QUrl> mediaFilesIn(const QMimeData& data) {
+// Each is looked at. While they are held above the list, at each move of the mouse, one is enough.
+QList<QUrl> mediaFilesIn(const QMimeData& data, bool isOneEnough = false) {
     QList<QUrl> urls;
     for (const QVariant& path : dragValues(data, "file")) {
+        if (isOneEnough && !urls.isEmpty()) break;
         const auto conforms = [type = typeIdentifierOfFile(path.toString())](const QString& taken) {
             return typeConformsTo(type, taken);
         };
@@ -170,7 +172,7 @@ DragOperation Controller::validateDrop(const DragInfo& info, DropPlace& place) {
     if (place.item || place.index < 0)
         place = {nullptr, place.item ? playlistTableView_->rowOf(place.item) : playlistTableView_->rowCount()};
     if (hasDragType(*info.data, HYPlaylistItemDragType)) return info.source == playlistTableView_ ? DragMove : DragNone;
-    if (mediaFilesIn(*info.data).isEmpty()) return DragNone;
+    if (mediaFilesIn(*info.data, true).isEmpty()) return DragNone;
     const bool links = playlist()->referenceMode() == HYFileReferenceModeAbsolutePath && (info.operations & DragLink);
     return links ? DragLink : DragCopy;
 }
