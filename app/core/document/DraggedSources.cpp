@@ -30,9 +30,9 @@ DraggedSources::DraggedSources(const Ref<Show>& show, const QList<DragItem>& ite
 
 QList<Ref<HYSource>> DraggedSources::take() const {
     const auto show = show_.lock();
-    if (!show || foreign_.isEmpty()) return sources_;
+    if (!show) return {};
     auto taken = DocumentSources(*show).addSourcesFromPropertyList(foreign_).sources;
-    for (const auto& source : sources_)
+    for (const auto& source : sources_) // remote control may have deleted one since the drag began
         if (show->sourceRepository->sourceForIdentifier(source->identifier()) == source) taken.append(source);
     return taken;
 }

@@ -85,6 +85,17 @@ TEST_F(Columns, ASourceOfAnotherShowIsCopiedOntoTheLayers) {
     EXPECT_NE(dynamic_cast<HYSource*>(shown.get()), dragged->get());
 }
 
+TEST_F(Columns, ASourceThatIsDeletedWhileItIsDraggedIsNotDropped) {
+    show = blank();
+    const auto source = addPicture(show, "Logo", {16, 9}, Qt::red);
+    const auto layers = show->layers->layers();
+    const LayerDrop drop(show, {{{HYSourcePasteboardType, fromDocument(source->pasteboardPropertyList(), *show)}}});
+    ASSERT_EQ(drop.operationBetweenRows(), DragCopy);
+    show->sourceRepository->removeSource(source);
+    EXPECT_FALSE(drop.insertAtIndex(0));
+    EXPECT_EQ(show->layers->layers(), layers);
+}
+
 TEST_F(Columns, PicturesKeepTheProportionsOfTheShow) {
     show = blank();
     window().window()->resize(1600, 1000);
