@@ -58,8 +58,15 @@ void Interactor::setup() {
             if (const auto self = weak.lock(); self && !self->tokens_.empty()) self->setupWebviewAfter(Seconds(0));
         });
     };
+    // Nobody would put out a key whose layer goes off air from then on.
+    const auto goDark = [weak = surface_](auto&) {
+        dispatch_async_to_main_if_needed([weak] {
+            if (const auto surface = weak.lock()) surface->setButtons({});
+        });
+    };
     for (const QString& name : {HYHTTPServerDidStartNotification, HYHTTPServerDidStopNotification})
         tokens_.push_back(NotificationCenter::shared().observe(name, reload));
+    tokens_.push_back(NotificationCenter::shared().observe(HYHTTPServerDidStopNotification, goDark));
     tokens_.push_back(HYHTTPSecurityProvider::shared().observe(this, "password", reload));
     const auto manager = surface_.lock()->manager.lock();
     if (const auto show = manager ? manager->show() : nullptr)

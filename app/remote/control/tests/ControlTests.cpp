@@ -287,6 +287,10 @@ TEST_F(Surfaces, APanelSwitchesALayerThroughTheRealPage) {
     }
     panel.press({18});
     EXPECT_TRUE(panel.comesToShow({}));
+    get(apiEndpointForDocument(show->identifier()) + '/' + target + "/setLive?pw=secret");
+    ASSERT_TRUE(panel.comesToShow(red));
+    server->setEnabled(false);
+    EXPECT_TRUE(panel.comesToShow({})) << "nobody would put it out";
 }
 
 TEST_F(Surfaces, APressIsAboutWhatWasSeen) {
