@@ -232,12 +232,13 @@ void HYFileReference::lookAgain() {
     });
 }
 
-// One that is still being written is another one at each look.
+// One that is still being written is another one at each look. Times are compared in UTC: a local one that was kept
+// means another moment when the machine's time zone has changed.
 bool HYFileReference::wasReplaced(const Place& found) {
     if (found.status == HYFileStatusMissing || found.status == HYFileStatusSilent) return false;
     const auto now = lookAtFile(found.url.toLocalFile(), playingPatience, [path = found.url.toLocalFile()] {
         const QFileInfo file(path);
-        return Look{path, file.size(), file.lastModified()};
+        return Look{path, file.size(), file.lastModified().toUTC()};
     });
     if (!now) return false;
     const bool isWhole = std::exchange(seen_, *now) == *now;

@@ -353,7 +353,7 @@ void ShowSaver::lookAtStored() {
     if (std::exchange(isLooking_, true)) return;
     const ShowPackage package(document_.fileURL().toLocalFile());
     const auto look = [package, before = stored_] {
-        const QDateTime written = QFileInfo(package.documentPath()).lastModified();
+        const QDateTime written = QFileInfo(package.documentPath()).lastModified().toUTC(); // the zone may change
         return Stored{written, written == before.written ? before.fingerprint : package.fingerprint(),
                       isGone(package.path())};
     };

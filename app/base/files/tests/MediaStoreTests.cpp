@@ -217,6 +217,20 @@ TEST_F(MediaStore, WhatAShowUsesNoMoreIsNotLookedAtAgain) {
     EXPECT_EQ(store->fileReferenceForIdentifier(former)->fileStatus(), HYFileStatusFound);
 }
 
+// Else each film would begin anew, also one that was to go on where it was.
+TEST_F(MediaStore, AnotherTimeZoneMakesNoOtherFileOfOneThatIsThere) {
+    const auto film = store->addFileReferenceWithFileURL(write("a.mov"), Absolute);
+    const auto isLookedAt = [&] {
+        film->lacksCopy = true; // which each look sets right
+        return spinUntil([&] { return !film->lacksCopy(); }, 20000);
+    };
+    ASSERT_TRUE(isLookedAt());
+    const Token zone([before = qgetenv("TZ")] { before.isNull() ? qunsetenv("TZ") : qputenv("TZ", before); });
+    qputenv("TZ", "JST-9");
+    for (int looks = 0; looks < 3; ++looks) ASSERT_TRUE(isLookedAt()); // another file would be whole by then
+    EXPECT_EQ(film->edition(), 0);
+}
+
 TEST_F(MediaStore, ModesAndRelocationTakeTheRightFile) {
     const auto file = store->addFileReferenceWithFileURL(write("a.mov"), Absolute);
     ASSERT_TRUE(file->setValueForKey("referenceMode", 1));
