@@ -83,6 +83,12 @@ QString HYRecordFilenameTokenizer::detokenizeFilename(const QString& pattern, co
     return nameForAnyVolume(name);
 }
 
+// Of two moments that have no part in common.
+bool HYRecordFilenameTokenizer::isFixed(const QString& pattern) const {
+    const QDateTime one(QDate(2001, 2, 3), QTime(4, 5, 6, 7)), other(QDate(2012, 11, 10), QTime(13, 14, 15, 16));
+    return detokenizeFilename(pattern, one) == detokenizeFilename(pattern, other);
+}
+
 QString HYRecordFilenameTokenizer::defaultFilename() {
     return QStringLiteral("%show %videosource %audiomix %year-%month-%day %hour-%minute-%second.%extension");
 }

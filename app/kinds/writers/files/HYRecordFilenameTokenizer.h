@@ -25,6 +25,8 @@ public:
 
     // A name that every volume takes. An empty pattern is the default one.
     QString detokenizeFilename(const QString& pattern, const QDateTime& moment = QDateTime::currentDateTime()) const;
+    // Whether the name is the same at any time.
+    bool isFixed(const QString& pattern) const;
 
     static QString defaultFilename();
     static QString defaultFilenameForImages();

@@ -154,13 +154,10 @@ void HYImageWriterOutputDestination::write(const RenderedFrameRef& frame, Image&
         return;
     }
     const auto own = imageWriterSettings();
-    const auto named = [&](const QDateTime& moment) {
-        return own->filenameTokenizer.detokenizeFilename(own->recordFilename(), moment);
-    };
     const auto allowed = own->grantedPathIn(own->folder()); // another folder may have been chosen meanwhile
     if (!allowed) return void(image.error = allowed.error());
     const QString wanted = **allowed;
-    const bool isFixedName = named(QDateTime::fromMSecsSinceEpoch(0)) == named(QDateTime::currentDateTime());
+    const bool isFixedName = own->filenameTokenizer.isFixed(own->recordFilename());
     const bool isFull = own->bytesAvailableOnVolume() == 0; // but for what others need there
     if (isFull && !isFixedName) return void(image.error = diskError(ENOSPC, wanted));
     const QString path = uniquePath(wanted, " ", 2, isFixedName ? isOwnFile : nullptr);

@@ -48,6 +48,14 @@ TEST(FileNames, TokensAreFilledInAndTheNameStaysOneComponent) {
     EXPECT_TRUE(dated.startsWith(QChar(0x65b0)) && dated.endsWith(" 2024-03-05 12-00-00.mov"));
 }
 
+TEST(FileNames, AreFixedOnlyWithoutAnyPartOfTheTime) {
+    Names names;
+    const HYRecordFilenameTokenizer tokenizer(names);
+    EXPECT_TRUE(tokenizer.isFixed("%show.%extension"));
+    for (const char* token : {"year", "month", "day", "hour", "minute", "second", "millisecond"})
+        EXPECT_FALSE(tokenizer.isFixed("%show %" + QString(token) + ".%extension")) << token;
+}
+
 TEST(FreeSpace, IsSmoothedButAFullDiskCountsAtOnce) {
     FreeSpaceHistory history;
     double now = 0;
