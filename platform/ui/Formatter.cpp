@@ -9,6 +9,13 @@
 
 namespace vela {
 
+// The user's, unless that has other digits than all other texts of the program: a field reads what it shows, and
+// choices are found by their texts.
+static QLocale localeOfNumbers() {
+    const QLocale own;
+    return own.zeroDigit() == u"0" ? own : QLocale(QLocale::English);
+}
+
 NumberFormatter::NumberFormatter(const QString& pattern, const QString& unit)
     : isGrouped_(pattern.contains(',')), unit_(unit) {
     const QString decimals = pattern.contains('.') ? pattern.section('.', 1) : QString();
@@ -17,9 +24,10 @@ NumberFormatter::NumberFormatter(const QString& pattern, const QString& unit)
 }
 
 QString NumberFormatter::digits(double number, bool grouped) const {
-    QLocale locale;
+    QLocale locale = localeOfNumbers();
     if (!grouped) locale.setNumberOptions(QLocale::OmitGroupSeparator);
     QString text = locale.toString(number, 'f', mostDecimals_);
+    text.remove(QChar(0x200e)); // before the minus of Hebrew, where no number is read with it
     const QString point = locale.decimalPoint();
     const auto at = text.lastIndexOf(point);
     if (at < 0) return text;
@@ -55,11 +63,12 @@ std::optional<QVariant> NumberFormatter::valueForString(const QString& text) con
     bool isNumber = false;
     // Many type the point or the comma of their keyboard whatever the language. Where decimals are typed, one of them
     // is never that of thousands: "1.125" would jump to 1125 with its last digit.
-    QLocale own;
+    const QLocale withThousands = localeOfNumbers();
+    QLocale own = withThousands;
     if (mostDecimals_ > 0) own.setNumberOptions(QLocale::RejectGroupSeparator);
     double number = own.toDouble(plain, &isNumber);
     if (!isNumber) number = QLocale::c().toDouble(QString(plain).replace(',', '.'), &isNumber);
-    if (!isNumber) number = QLocale().toDouble(plain, &isNumber); // "12,000.5"
+    if (!isNumber) number = withThousands.toDouble(plain, &isNumber); // "12,000.5"
     if (!isNumber || !std::isfinite(number)) return {};
     return std::clamp(number / scale, minimum, maximum);
 }

@@ -547,12 +547,16 @@ TEST(NumberField, KeepsTheValueBehindTheText) {
     EXPECT_EQ(NumberFormatter("#,##0.###").stringForValue(29.97002997), "29.97");
     EXPECT_EQ(NumberFormatter("#,##0.###").stringForValue(12000), QLocale().toString(12000));
     const QLocale before;
-    for (const auto language : {QLocale::English, QLocale::German, QLocale::French}) {
+    for (const auto language :
+         {QLocale::English, QLocale::German, QLocale::French, QLocale::Hebrew, QLocale::Arabic, QLocale::Persian}) {
         QLocale::setDefault(QLocale(language));
         for (const char* text : {"-1.125", "-1,125 dB"}) // not 1125
             EXPECT_EQ(formatter->valueForString(text), QVariant(-1.125)) << text;
-        EXPECT_EQ(NumberFormatter().valueForString(QLocale().toString(12000)), QVariant(12000.0));
-        EXPECT_EQ(NumberFormatter("0.0").valueForString(QLocale().toString(12000.5, 'f', 1)), QVariant(12000.5));
+        for (const auto& [pattern, number] : {std::pair("#,##0", 12000.0), {"#,##0.0", 12000.5}, {"0.0", -6.0}}) {
+            const QString shown = NumberFormatter(pattern).stringForValue(number);
+            EXPECT_EQ(NumberFormatter(pattern).valueForString(shown), QVariant(number)) << qPrintable(shown);
+        }
+        EXPECT_EQ(NumberFormatter().stringForValue(25), "25"); // by which the frame rate of new shows is found
     }
     QLocale::setDefault(before);
 }
