@@ -20,20 +20,45 @@ namespace {
 // What is pasted may have several lines. Between the cells of a table are tabs, and at its end is a line break.
 const QRegularExpression breaks(QStringLiteral("[\\t\\r\\n\\x{2028}\\x{2029}]+")), lastBreaks(breaks.pattern() + u'$');
 
+// What an input method or a keyboard of another script types, such as "１２" and "۱٫۵", in the signs that numbers and
+// times are read by. Each stays at its place.
+QString inPlainSigns(QString text) {
+    constexpr char16_t decimalPoint = 0x66b, thousands = 0x66c, firstWide = 0xff01, lastWide = 0xff5e; // "！" to "～"
+    for (QChar& sign : text) {
+        if (sign.isDigit())
+            sign = QChar(u'0' + sign.digitValue());
+        else if (sign == decimalPoint)
+            sign = u'.';
+        else if (sign == thousands)
+            sign = u',';
+        else if (sign >= firstWide && sign <= lastWide)
+            sign = QChar(sign.unicode() - firstWide + u'!');
+    }
+    return text;
+}
+
 class Check : public QValidator {
 public:
     Check(std::shared_ptr<const Formatter> formatter, QObject* parent)
         : QValidator(parent), formatter_(std::move(formatter)) {}
     State validate(QString& text, int& cursor) const override {
-        const bool isValid = !formatter_ || formatter_->isPartialStringValid(text, cursor);
+        const bool isValid = accepts(text, cursor);
         if (!text.contains(breaks)) return isValid ? Acceptable : Invalid;
         const QString before = text.left(cursor).remove(lastBreaks).replace(breaks, " "); // ends with what has come
         text = before + text.mid(cursor).replace(breaks, " ");
         cursor = int(before.size());
-        return !formatter_ || formatter_->isPartialStringValid(text, cursor) ? Acceptable : Invalid;
+        return accepts(text, cursor) ? Acceptable : Invalid;
     }
 
 private:
+    bool accepts(QString& text, int& cursor) const {
+        if (!formatter_ || formatter_->isPartialStringValid(text, cursor)) return true;
+        QString plain = inPlainSigns(text);
+        if (plain == text || !formatter_->isPartialStringValid(plain, cursor)) return false;
+        text = plain;
+        return true;
+    }
+
     const std::shared_ptr<const Formatter> formatter_;
 };
 

@@ -294,7 +294,9 @@ TEST(TextFields, CheckWhileTyping) {
         {std::make_shared<HYIPv4AddressFormatter>(), "", 0, 0, "1", "", 0},
         {std::make_shared<NumberFormatter>("0.0", "dB"), "5.0", 3, 0, "x", "5.0", -1},
         {std::make_shared<NumberFormatter>("0.0", "dB"), "5.0", 3, 0, "2 d", "5.02 d", 6},
-        {std::make_shared<NumberFormatter>("0.0", "dB"), "5.0", 0, 3, "42\n", "42", 2}, // a cell of a table
+        {std::make_shared<NumberFormatter>("0.0", "dB"), "5.0", 0, 3, "42\n", "42", 2},       // a cell of a table
+        {std::make_shared<NumberFormatter>("0.0", "dB"), "5.0", 0, 3, "１２．５", "12.5", 4}, // a Japanese input method
+        {std::make_shared<NumberFormatter>("0.0", "dB"), "5.0", 0, 3, "۱٫۵", "1.5", 3},       // a Persian keyboard
         {nullptr, "Ada", 0, 3, "Ines Varga\r\n", "Ines Varga", 10},
         {nullptr, "x-y", 1, 1, "a\nb\n", "xa by", 4},
     };
