@@ -1,6 +1,7 @@
 #include "platform/composition/logic/Formula.h"
 
 #include <QColor>
+#include <QLocale>
 #include <gtest/gtest.h>
 
 using namespace vela;
@@ -78,6 +79,17 @@ TEST(Formula, MakesNoTextOfAnyLength) {
     EXPECT_EQ(
         Formula::parse("replace('abab', 'b', '') + replace('ab', '', '-') + replace('ab', 'c', 'd')")->evaluate({}),
         "aa-a-b-ab");
+}
+
+TEST(Formula, WritesCapitalsAsTheUsersLanguage) {
+    const QLocale before;
+    const std::pair<QLocale::Language, const char*> cases[] = {{QLocale::English, "ISTANBUL"},
+                                                               {QLocale::Turkish, "İSTANBUL"}};
+    for (const auto& [language, expected] : cases) {
+        QLocale::setDefault(QLocale(language));
+        EXPECT_EQ(Formula::parse("upper('istanbul')")->evaluate({}), expected);
+    }
+    QLocale::setDefault(before);
 }
 
 TEST(Formula, TellsWhereItIsWrong) {
