@@ -4,6 +4,7 @@
 
 #include <QDateTime>
 #include <QLocale>
+#include <QTextBoundaryFinder>
 #include <QTimeZone>
 #include <algorithm>
 #include <cmath>
@@ -135,6 +136,16 @@ static QVariant split(Arguments a) {
     return parts;
 }
 
+// That place or, where it lies within an emoji or a syllable of Hindi, the one before: a title that is written letter
+// by letter would show halves of them.
+static qsizetype placeBetweenLetters(const QString& text, double place) {
+    const auto at = qsizetype(std::min(std::max(0.0, place), double(text.size()))); // 0 also for what is no number
+    if (at == text.size() || text[at].unicode() < 0x300) return at;                 // Latin
+    QTextBoundaryFinder letters(QTextBoundaryFinder::Grapheme, text);
+    letters.setPosition(at);
+    return letters.isAtBoundary() ? at : letters.toPreviousBoundary();
+}
+
 static QVariant smoothStep(Arguments a) {
     return double(FloatUtility::smoothStep(float(number(a, 0)), float(number(a, 1)), float(number(a, 2))));
 }
@@ -175,10 +186,17 @@ const std::vector<FormulaFunction>& formulaFunctions() {
         {"lower", 1, 1, [](Arguments a) -> QVariant { return text(a, 0).toLower(); }, "(text)"},
         {"trim", 1, 1, [](Arguments a) -> QVariant { return text(a, 0).trimmed(); },
          "(text): without spaces around it"},
-        {"left", 2, 2, [](Arguments a) -> QVariant { return text(a, 0).left(int(std::clamp(number(a, 1), 0.0, 1e9))); },
+        {"left", 2, 2,
+         [](Arguments a) -> QVariant {
+             const QString whole = text(a, 0);
+             return whole.left(placeBetweenLetters(whole, number(a, 1)));
+         },
          "(text, count): its first letters"},
         {"right", 2, 2,
-         [](Arguments a) -> QVariant { return text(a, 0).right(int(std::clamp(number(a, 1), 0.0, 1e9))); },
+         [](Arguments a) -> QVariant {
+             const QString whole = text(a, 0);
+             return whole.mid(placeBetweenLetters(whole, double(whole.size()) - std::trunc(number(a, 1))));
+         },
          "(text, count): its last letters"},
         {"contains", 2, 2, [](Arguments a) -> QVariant { return text(a, 0).contains(text(a, 1), Qt::CaseInsensitive); },
          "(text, part)"},
