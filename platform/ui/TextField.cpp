@@ -3,6 +3,7 @@
 #include "platform/object/ChangesByHand.h"
 #include "platform/ui/Binding.h"
 #include "platform/ui/Desktop.h"
+#include "platform/ui/PlainSigns.h"
 
 #include <QApplication>
 #include <QKeyEvent>
@@ -19,23 +20,6 @@ namespace {
 
 // What is pasted may have several lines. Between the cells of a table are tabs, and at its end is a line break.
 const QRegularExpression breaks(QStringLiteral("[\\t\\r\\n\\x{2028}\\x{2029}]+")), lastBreaks(breaks.pattern() + u'$');
-
-// What an input method or a keyboard of another script types, such as "１２" and "۱٫۵", in the signs that numbers and
-// times are read by. Each stays at its place.
-QString inPlainSigns(QString text) {
-    constexpr char16_t decimalPoint = 0x66b, thousands = 0x66c, firstWide = 0xff01, lastWide = 0xff5e; // "！" to "～"
-    for (QChar& sign : text) {
-        if (sign.isDigit())
-            sign = QChar(u'0' + sign.digitValue());
-        else if (sign == decimalPoint)
-            sign = u'.';
-        else if (sign == thousands)
-            sign = u',';
-        else if (sign >= firstWide && sign <= lastWide)
-            sign = QChar(sign.unicode() - firstWide + u'!');
-    }
-    return text;
-}
 
 class Check : public QValidator {
 public:

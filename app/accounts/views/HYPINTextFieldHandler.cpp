@@ -2,6 +2,7 @@
 
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/base/uikit/controls/kit/FormRow.h"
+#include "platform/ui/PlainSigns.h"
 
 #include <QHBoxLayout>
 #include <QKeyEvent>
@@ -56,7 +57,7 @@ void HYPINTextFieldHandler::clear() {
 
 void HYPINTextFieldHandler::controlTextDidChange(int index, const QString& before) {
     QLineEdit* field = fields_[index];
-    const QString typed = field->text();
+    const QString typed = inPlainSigns(field->text());
     if (typed.size() > 1 || typed != digitsOf(typed)) {
         field->setText(before);
         if (digitsOf(typed).toDouble() > 0) setStringValue(typed);

@@ -277,7 +277,7 @@ TEST_F(AccountsPane, TakesTwittersPinDigitByDigitOrPasted) {
     EXPECT_EQ(pin->window()->focusWidget(), fields[1]);
     fields[1]->insert("000");
     EXPECT_EQ(pin->stringValue(), "4");
-    fields[1]->insert("012345699");
+    fields[1]->insert("０１２345699"); // the first of them by an input method
     EXPECT_EQ(pin->stringValue(), twitterDigits);
     fields[6]->clear();
     QTest::keyClicks(fields[6], twitterDigits.last(1));

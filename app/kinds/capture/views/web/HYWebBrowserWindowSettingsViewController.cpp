@@ -43,10 +43,11 @@ void HYWebBrowserWindowSettingsViewController::setup() {
 TextField* HYWebBrowserWindowSettingsViewController::makeSideField(const QString& name) {
     auto* field = new TextField;
     field->setObjectName(name);
+    field->setFormatter(std::make_shared<NumberFormatter>("#,##0"));
     field->setFixedWidth(FormRow::numberWidth);
     field->setAlignment(Qt::AlignRight);
     QObject::connect(field, &TextField::valueCommitted, [this] {
-        const QSize size(QLocale().toInt(widthField_->text()), QLocale().toInt(heightField_->text()));
+        const QSize size(widthField_->objectValue().toInt(), heightField_->objectValue().toInt());
         if (!size.isEmpty()) updateWebsiteSizeWith(size.expandedTo({leastWidth, 1}), true);
     });
     return field;
@@ -100,7 +101,7 @@ void HYWebBrowserWindowSettingsViewController::updateWebsiteSizeFrom(const QVari
 
 void HYWebBrowserWindowSettingsViewController::updateWebsiteSizeWith(QSize size, bool isCustom) {
     for (const auto& [field, side] : {std::pair(widthField_, size.width()), {heightField_, size.height()}}) {
-        field->setObjectValue(QLocale().toString(side));
+        field->setObjectValue(side);
         field->setEnabled(isCustom);
     }
     source_->originalWebViewSize = size;

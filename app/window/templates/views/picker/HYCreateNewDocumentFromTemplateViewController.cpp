@@ -20,6 +20,7 @@
 #include "platform/data/Bundle.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/PlainSigns.h"
 #include "platform/ui/PopUpButton.h"
 #include "platform/ui/TextField.h"
 
@@ -51,7 +52,7 @@ QSize sizeOf(const VideoDimension& preset) {
 // Thousands may be typed with dots or commas.
 std::optional<int> numberIn(const TextField& field) {
     bool isNumber = false;
-    const int number = field.text().remove('.').remove(',').toInt(&isNumber);
+    const int number = inPlainSigns(field.text()).remove('.').remove(',').toInt(&isNumber);
     return isNumber ? std::optional(number) : std::nullopt;
 }
 

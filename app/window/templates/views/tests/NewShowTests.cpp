@@ -174,7 +174,7 @@ TEST_F(NewShow, RemembersAnOwnSizeAndTakesTheNearestThatCanBe) {
     EXPECT_FALSE(named<TextField>("Width"));
     choose("dimensionsPopup", "Custom");
     EXPECT_EQ(named<TextField>("Width")->text(), "1280");
-    named<TextField>("Width")->setText("1.000");
+    named<TextField>("Width")->setText("１.000"); // as by an input method
     named<TextField>("Height")->setText("5");
     NotificationCenter::shared().post(HYTemplateRepositoryTemplatesChangedNotification);
     endTurn();
