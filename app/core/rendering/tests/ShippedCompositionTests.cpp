@@ -305,6 +305,26 @@ TEST_F(ShippedCompositions, WhatGoesWithoutATransitionIsGoneAtOnce) {
     }
 }
 
+// A picture without a size is as large as the frame: what is turned down to nothing would fill the program.
+TEST_F(ShippedCompositions, WhatIsMadeAsSmallAsNothingIsNotSeen) {
+    const struct {
+        const char *file, *picture, *size;
+    } cases[] = {{"SingleVideo", "hyIn_VideoSourceAImage", "hyGroup_Picture__Scale"},
+                 {"PipWindow", "hyIn_VideoSourceAImage", "hyGroup_Window__Width"},
+                 {"Logo", "hyGroup_Logo__Image", "hyGroup_Logo__Size"}};
+    for (const auto& [file, picture, size] : cases) {
+        const auto renderer = layerNamed(file);
+        renderer->setValue(filled({64, 36}, Qt::red), picture);
+        renderer->setValue(true, HYProtocolInputPreviewMode);
+        double time = 0;
+        for (const int percent : {20, 0, -5, 20}) {
+            renderer->setValue(percent, size);
+            draws(*renderer, time += 1);
+            EXPECT_EQ(draws(*renderer, time += 1), percent > 0) << file << ' ' << percent;
+        }
+    }
+}
+
 TEST_F(ShippedCompositions, WhatTurnsRoundMidwayDoesNotLeap) {
     for (const char* file : {"SingleVideo", "PipWindow"})
         for (int types = 0; types < 9; ++types) {
