@@ -480,6 +480,18 @@ TEST_F(ShippedCompositions, SwitchingLeavesNoGapBetweenThePictures) {
         }
 }
 
+TEST_F(ShippedCompositions, CommentsStayInTheirListHoweverNarrow) {
+    const auto renderer = layerNamed("Comments");
+    renderer->setValue(true, HYProtocolInputPreviewMode); // shows examples
+    draws(*renderer, 0);
+    for (const int percent : {5, 0, -5}) {
+        renderer->setValue(percent, "hyGroup_List__Width");
+        const QImage picture = pictureOf(*renderer, 1);
+        EXPECT_TRUE(hasContent(picture, 260, 300)) << percent;
+        EXPECT_FALSE(hasContent(picture, 0, 250) || hasContent(picture, 306, 320)) << percent;
+    }
+}
+
 TEST_F(ShippedCompositions, CommentsMoveUpWithoutAJump) {
     const auto renderer = layerNamed("Comments");
     renderer->setValue(2, "hyGroup_List__Count");
