@@ -5,6 +5,7 @@
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusReply>
+#include <QDBusUnixFileDescriptor>
 #include <algorithm>
 #include <map>
 #include <xcb/screensaver.h>
@@ -40,11 +41,28 @@ QString runOf(const ScreenKeeper& keeper) {
     return QDBusReply<QString>(QDBusConnection::sessionBus().call(message)).value();
 }
 
+// Holds as long as it is open. The session of another user, who has gone, sends the whole machine to sleep, and so does
+// the log-in screen after "Switch User". Whoever has the lock may still do that by hand: Debian 12 knows only the
+// second mode, and means by it what later systems mean by the first.
+QDBusUnixFileDescriptor lockAgainstSleep(const QString& reason) {
+    for (const char* mode : {"block-weak", "block"}) {
+        auto message = QDBusMessage::createMethodCall("org.freedesktop.login1", "/org/freedesktop/login1",
+                                                      "org.freedesktop.login1.Manager", "Inhibit");
+        message.setArguments({QStringLiteral("sleep"), QStringLiteral("velaCast"), reason, QString(mode)});
+        const QDBusReply<QDBusUnixFileDescriptor> lock = QDBusConnection::systemBus().call(message);
+        if (lock.isValid()) return lock.value();
+    }
+    velaLog(LogMiscellaneous, 2, QStringLiteral("Other users' sessions may send the machine to sleep"));
+    return {};
+}
+
 // What was granted to keep the screen on, and holds until this goes. Made and freed on the queue.
 class ScreenWish {
 public:
     ScreenWish(const QString& reason, const Queue& queue, Seconds betweenLooks)
-        : reason_(reason), display_(xcb_connect(nullptr, nullptr), xcb_disconnect) {
+        : reason_(reason),
+          sleepLock_(lockAgainstSleep(reason)),
+          display_(xcb_connect(nullptr, nullptr), xcb_disconnect) {
         for (const ScreenKeeper& keeper : screenKeepers) ask(keeper);
         // A program that is started at log-in may be there before its desktop.
         looks_ = Timer(queue, betweenLooks, [this] {
@@ -81,6 +99,7 @@ private:
     }
 
     const QString reason_;
+    const QDBusUnixFileDescriptor sleepLock_;
     const std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> display_;
     std::map<const ScreenKeeper*, Grant> grants_;
     bool isHeardByX_ = false;

@@ -1,13 +1,18 @@
+#include "platform/data/FileDescriptor.h"
 #include "platform/testing/Testing.h"
 #include "platform/ui/KeepAwake.h"
 
 #include <QCoreApplication>
 #include <QDBusConnection>
 #include <QDBusMessage>
+#include <QDBusUnixFileDescriptor>
 #include <QDBusVirtualObject>
 #include <QProcess>
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
+#include <optional>
+#include <poll.h>
+#include <unistd.h>
 
 namespace vela {
 namespace {
@@ -25,6 +30,29 @@ public:
     QStringList requests;
 };
 
+// The system's own part, which sends the machine to sleep for any user. As in Debian 12 it knows but one mode.
+class LoginManager : public QDBusVirtualObject {
+public:
+    QString introspect(const QString&) const override { return {}; }
+    bool handleMessage(const QDBusMessage& message, const QDBusConnection& connection) override {
+        const QVariantList wish = message.arguments();
+        int ends[2];
+        if (wish.value(0).toString() != "sleep" || wish.value(3).toString() != "block" || pipe(ends) != 0)
+            return connection.send(message.createErrorReply(QDBusError::InvalidArgs, "Invalid mode specification"));
+        lock_.emplace(ends[0]);
+        const FileDescriptor theirs(ends[1]);
+        return connection.send(message.createReply(QVariant::fromValue(QDBusUnixFileDescriptor(theirs))));
+    }
+    // Until they close it.
+    bool isLocked() const {
+        pollfd end{lock_ ? int(*lock_) : -1, POLLIN, 0};
+        return lock_ && poll(&end, 1, 0) == 0;
+    }
+
+private:
+    std::optional<FileDescriptor> lock_;
+};
+
 // In a process of its own, since a process finds its bus only once.
 TEST(KeepAwake, DISABLED_TheScreenStaysOnAsLongAsTheToken) {
     const QTemporaryDir folder;
@@ -32,7 +60,8 @@ TEST(KeepAwake, DISABLED_TheScreenStaysOnAsLongAsTheToken) {
     QProcess bus;
     bus.start("dbus-daemon", {"--session", "--nofork", "--print-address", "--address=" + address});
     ASSERT_TRUE(bus.waitForStarted() && bus.waitForReadyRead());
-    qputenv("DBUS_SESSION_BUS_ADDRESS", address.toLocal8Bit());
+    for (const char* name : {"DBUS_SESSION_BUS_ADDRESS", "DBUS_SYSTEM_BUS_ADDRESS"})
+        qputenv(name, address.toLocal8Bit());
     auto connection = QDBusConnection::connectToBus(address, "desktop");
     ScreenKeepers keepers;
     for (const char* name : {"org.freedesktop.ScreenSaver", "org.gnome.SessionManager"}) {
@@ -40,12 +69,17 @@ TEST(KeepAwake, DISABLED_TheScreenStaysOnAsLongAsTheToken) {
         ASSERT_TRUE(connection.registerVirtualObject('/' + QString(name).replace('.', '/'), &keepers,
                                                      QDBusConnection::SubPath));
     }
+    LoginManager logins;
+    ASSERT_TRUE(connection.registerService("org.freedesktop.login1"));
+    ASSERT_TRUE(connection.registerVirtualObject("/org/freedesktop/login1", &logins));
 
     bool isRefused = false;
     Token token = keepAwake("A show is open", [&] { isRefused = true; });
     EXPECT_TRUE(testing::spinUntil([&] { return keepers.requests.size() == 2; }));
+    EXPECT_TRUE(testing::spinUntil([&] { return logins.isLocked(); })) << "another user's session lets it sleep";
     token.reset();
     EXPECT_TRUE(testing::spinUntil([&] { return keepers.requests.size() == 4; }));
+    EXPECT_TRUE(testing::spinUntil([&] { return !logins.isLocked(); }));
     EXPECT_EQ(keepers.requests.join('\n').toStdString(),
               "org.freedesktop.ScreenSaver Inhibit velaCast A show is open\n"
               "org.gnome.SessionManager Inhibit velaCast 0 A show is open 12\n"
