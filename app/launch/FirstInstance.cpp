@@ -8,6 +8,7 @@
 #include <QDataStream>
 #include <QFile>
 #include <QLockFile>
+#include <QRegularExpression>
 #include <QSocketNotifier>
 #include <QStandardPaths>
 #include <algorithm>
@@ -23,7 +24,7 @@ namespace vela {
 
 namespace {
 
-constexpr char Taken = 't', Unseen = 'u';
+constexpr char Taken = 't', Unseen = 'u', Elsewhere = 'e';
 constexpr std::chrono::seconds LongestEnd(20); // of a process that was killed or has crashed
 
 // Nothing when the path is longer than an address may be.
@@ -33,6 +34,13 @@ std::optional<sockaddr_un> addressOf(const QString& path) {
     if (size_t(name.size()) >= sizeof address.sun_path) return {};
     std::ranges::copy(name, address.sun_path);
     return address;
+}
+
+// The same for all programs of a session, whichever screen of it they name.
+QString displayOfSession() {
+    static const QRegularExpression screen(QStringLiteral("\\.\\d+$"));
+    const QString display = qEnvironmentVariable("DISPLAY").remove(screen);
+    return display.isEmpty() ? qEnvironmentVariable("WAYLAND_DISPLAY") : display;
 }
 
 void tellThatItIsAlone(const char* reason) {
@@ -70,8 +78,13 @@ std::optional<Answer> send(const sockaddr_un& address, const QByteArray& message
 // Collects what a later instance sends, and goes when that is done.
 class Visitor : public QSocketNotifier {
 public:
-    Visitor(int socket, QObject* parent, bool hasWindows, const std::function<void(const QStringList&)>& open)
-        : QSocketNotifier(socket, Read, parent), socket_(socket), hasWindows_(hasWindows), open_(open) {
+    Visitor(int socket, QObject* parent, bool hasWindows, const QString& display,
+            const std::function<void(const QStringList&)>& open)
+        : QSocketNotifier(socket, Read, parent),
+          socket_(socket),
+          hasWindows_(hasWindows),
+          display_(display),
+          open_(open) {
         connect(this, &QSocketNotifier::activated, this, [this] { receive(); });
     }
 
@@ -85,16 +98,19 @@ private:
         deleteLater();
         QStringList filesAndUrls;
         bool wantsWindows = false;
+        QString display = display_;
         QDataStream stream(message_);
         stream >> filesAndUrls >> wantsWindows;
+        if (!stream.atEnd()) stream >> display; // an older version does not tell it
         if (count < 0 || stream.status() != QDataStream::Ok) return;
-        const char answer = wantsWindows && !hasWindows_ ? Unseen : Taken;
+        const char answer = !wantsWindows ? Taken : !hasWindows_ ? Unseen : display != display_ ? Elsewhere : Taken;
         ::send(socket_, &answer, 1, MSG_NOSIGNAL);
         if (answer == Taken) open_(filesAndUrls);
     }
 
     const FileDescriptor socket_;
     const bool hasWindows_;
+    const QString display_;
     const std::function<void(const QStringList&)>& open_;
     QByteArray message_;
 };
@@ -102,7 +118,7 @@ private:
 } // namespace
 
 FirstInstance::FirstInstance(bool hasWindows, std::function<void(const QStringList&)> open)
-    : hasWindows_(hasWindows), open_(std::move(open)) {}
+    : hasWindows_(hasWindows), display_(displayOfSession()), open_(std::move(open)) {}
 
 FirstInstance::~FirstInstance() = default;
 
@@ -119,9 +135,10 @@ bool FirstInstance::handOver(const QStringList& filesAndUrls) {
     turn.lock();
     QByteArray message;
     QDataStream stream(&message, QIODevice::WriteOnly);
-    stream << filesAndUrls << hasWindows_;
+    stream << filesAndUrls << hasWindows_ << display_;
     if (const auto answer = send(*address, message)) {
         processWithoutWindows_ = answer->word == Unseen ? answer->process : 0;
+        isOnOtherDisplay_ = answer->word == Elsewhere;
         return true;
     }
     listen(*address);
@@ -140,7 +157,7 @@ void FirstInstance::listen(const sockaddr_un& address) {
 
 void FirstInstance::accept() {
     const int visitor = accept4(*socket_, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
-    if (visitor >= 0) new Visitor(visitor, notifier_.get(), hasWindows_, open_);
+    if (visitor >= 0) new Visitor(visitor, notifier_.get(), hasWindows_, display_, open_);
 }
 
 void FirstInstance::stop() {

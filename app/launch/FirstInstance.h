@@ -15,7 +15,8 @@ class FileDescriptor;
 // in the user's own folder. (Qt's classes for this bring a library that takes longer to load than this takes to read.)
 class FirstInstance {
 public:
-    // `open` is called on the main thread, for each later instance. `hasWindows` tells whether the user would see that.
+    // `open` is called on the main thread, for each later instance whose user sees what that opens. `hasWindows` tells
+    // whether this one has any; they are on the display that the environment names.
     FirstInstance(bool hasWindows, std::function<void(const QStringList& filesAndUrls)> open);
     ~FirstInstance();
 
@@ -26,6 +27,9 @@ public:
     // After `handOver`: the process of the other instance if that has no windows, where this one would have them. It
     // has then opened nothing. 0 for all others.
     int processWithoutWindows() const { return processWithoutWindows_; }
+    // After `handOver`: whether the other instance has its windows on another display than this one would, as when the
+    // user is logged in twice. It has opened nothing then, either.
+    bool isOnOtherDisplay() const { return isOnOtherDisplay_; }
     // Later instances wait until this one is gone, and take its place.
     void stop();
 
@@ -34,8 +38,10 @@ private:
     void accept();
 
     const bool hasWindows_;
+    const QString display_;
     const std::function<void(const QStringList&)> open_;
     int processWithoutWindows_ = 0;
+    bool isOnOtherDisplay_ = false;
     std::unique_ptr<FileDescriptor> socket_;
     std::unique_ptr<QSocketNotifier> notifier_;
 };

@@ -48,6 +48,13 @@ void tellThatItIsUnseen(int process) {
         .runModal();
 }
 
+void tellThatItIsElsewhere() {
+    HYTheme::sharedTheme().applyToApplication();
+    Alert("velaCast is running already, on another display.",
+          "You are logged in twice, and it has its windows there. Go on in that session, or quit velaCast there first.")
+        .runModal();
+}
+
 // What a shell's user asks for. None when the program is to start.
 std::optional<QString> answerInTerminal(const QStringList& arguments) {
     if (arguments.contains("--version")) return "velaCast " + shortVersionString();
@@ -69,6 +76,7 @@ int run(int argc, char** argv) {
     if (application.firstInstance().handOver(wanted)) {
         std::fputs("velaCast is running already.\n", stderr);
         if (const int other = application.firstInstance().processWithoutWindows()) tellThatItIsUnseen(other);
+        if (application.firstInstance().isOnOtherDisplay()) tellThatItIsElsewhere();
         return 0;
     }
     if (mayBeSecond) openLog();

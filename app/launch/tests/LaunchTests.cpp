@@ -11,6 +11,7 @@
 #include <QLocalSocket>
 #include <QProcess>
 #include <QRegularExpression>
+#include <QScopeGuard>
 #include <QTemporaryDir>
 #include <csignal>
 #include <future>
@@ -136,6 +137,13 @@ protected:
     static QString socketIn(const QString& folder) {
         return QStringLiteral("%1/velacast-%2").arg(folder).arg(getuid());
     }
+    // To one that answers on this thread.
+    static bool handsOver(FirstInstance& second, const QStringList& wanted) {
+        auto isTaken = std::async(std::launch::async, [&] { return second.handOver(wanted); });
+        EXPECT_TRUE(
+            testing::spinUntil([&] { return isTaken.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
+        return isTaken.get();
+    }
 
     const QByteArray before = qgetenv("XDG_RUNTIME_DIR");
     const QTemporaryDir folder;
@@ -202,12 +210,24 @@ TEST_F(FirstInstanceTest, AStartWithADisplayLearnsThatTheFirstHasNoWindows) {
     ASSERT_FALSE(first.handOver({}));
     for (const bool hasWindows : {true, false}) {
         FirstInstance second(hasWindows, [](const QStringList&) {});
-        auto isTaken = std::async(std::launch::async, [&] { return second.handOver(wanted); });
-        EXPECT_TRUE(
-            testing::spinUntil([&] { return isTaken.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
-        EXPECT_TRUE(isTaken.get());
+        EXPECT_TRUE(handsOver(second, wanted));
         EXPECT_EQ(second.processWithoutWindows(), hasWindows ? getpid() : 0);
         EXPECT_EQ(opened, hasWindows ? QStringList() : wanted);
+    }
+}
+
+TEST_F(FirstInstanceTest, AStartOnAnotherDisplayLearnsThatTheWindowsAreElsewhere) {
+    const auto restore = qScopeGuard([usual = qgetenv("DISPLAY")] { qputenv("DISPLAY", usual); });
+    qputenv("DISPLAY", ":0");
+    QStringList opened;
+    FirstInstance first(true, [&](const QStringList& files) { opened += files; });
+    ASSERT_FALSE(first.handOver({}));
+    for (const auto& [display, isElsewhere] : {std::pair(":10.0", true), {":0.0", false}}) {
+        qputenv("DISPLAY", display);
+        FirstInstance second(true, [](const QStringList&) {});
+        EXPECT_TRUE(handsOver(second, {"a.hyshow"}));
+        EXPECT_EQ(second.isOnOtherDisplay(), isElsewhere) << display;
+        EXPECT_EQ(opened, isElsewhere ? QStringList() : QStringList{"a.hyshow"});
     }
 }
 
