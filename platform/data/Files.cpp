@@ -18,7 +18,9 @@
 #include <cstdlib>
 #include <fcntl.h>
 #include <memory>
+#include <sys/quota.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -248,6 +250,21 @@ QStringList filesBelow(const QString& folder, const QStringList& extensions) {
     return found;
 }
 
+namespace {
+
+// What the user may still write there: less than the disk has free where he or she has a quota.
+qint64 bytesLeftIn(const QStorageInfo& storage) {
+    constexpr qint64 block = 1024;
+    const FileDescriptor root(::open(QFile::encodeName(storage.rootPath()).constData(), O_PATH | O_CLOEXEC));
+    dqblk quota{};
+    const bool hasQuota = ::syscall(SYS_quotactl_fd, int(root), QCMD(Q_GETQUOTA, USRQUOTA), ::geteuid(), &quota) == 0 &&
+                          quota.dqb_bhardlimit > 0;
+    const qint64 onDisk = storage.bytesAvailable();
+    return hasQuota ? std::min(onDisk, qint64(quota.dqb_bhardlimit) * block - qint64(quota.dqb_curspace)) : onDisk;
+}
+
+} // namespace
+
 Result<Volume> volumeOf(const QString& path) {
     const QString nearest = nearestExisting(path);
     const QStorageInfo storage(nearest);
@@ -260,8 +277,7 @@ Result<Volume> volumeOf(const QString& path) {
                   .mountPath = storage.rootPath(),
                   .identifier = quint64(*device),
                   .totalBytes = storage.bytesTotal(),
-                  .availableBytes =
-                      storage.bytesTotal() > 0 ? std::max<qint64>(storage.bytesAvailable() - leftOut, 0) : -1,
+                  .availableBytes = storage.bytesTotal() > 0 ? std::max<qint64>(bytesLeftIn(storage) - leftOut, 0) : -1,
                   .largestFile = kind == "vfat" ? std::optional((qint64(4) << 30) - 1) : std::nullopt,
                   .isReadOnly = storage.isReadOnly(),
                   .supportsCloning = QByteArrayList{"btrfs", "xfs", "bcachefs"}.contains(kind)};
