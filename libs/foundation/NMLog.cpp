@@ -134,7 +134,7 @@ bool NMLogOpen(const QString& path) {
     const QString cleanPath = QDir::cleanPath(path);
     QDir().mkpath(QFileInfo(cleanPath).path());
     trim(cleanPath);
-    const int file = open(QFile::encodeName(cleanPath), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
+    const int file = open(QFile::encodeName(cleanPath), O_RDWR | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
     if (file < 0) return false;
     flock(file, LOCK_SH | LOCK_NB);
     auto& log = sPrivateLogfile();
@@ -145,9 +145,10 @@ bool NMLogOpen(const QString& path) {
     return true;
 }
 
-// Whoever logs to the file holds a shared lock on it.
+// Whoever logs to the file holds a shared lock on it. In a home folder on NFS only a file that may be read can have
+// one, and only one that may be written can be tried for another's.
 bool NMLogIsInUse(const QString& path) {
-    const int file = open(QFile::encodeName(path), O_RDONLY | O_CLOEXEC);
+    const int file = open(QFile::encodeName(path), O_RDWR | O_CLOEXEC);
     if (file < 0) return false;
     const bool isFree = flock(file, LOCK_EX | LOCK_NB) == 0;
     close(file);
