@@ -14,8 +14,10 @@
 #include "platform/ui/Alert.h"
 #include "platform/ui/Images.h"
 
+#include <QDir>
 #include <QFileInfo>
 #include <QFontMetrics>
+#include <QUrl>
 #include <csignal>
 #include <cstdio>
 #include <malloc.h>
@@ -71,8 +73,9 @@ int run(int argc, char** argv) {
     if (!mayBeSecond) openLog();
     HYApplication application(argc, argv);
     QStringList wanted = application.arguments().mid(1);
-    for (QString& file : wanted) // whoever opens it may run in another folder
-        if (presenceOfFile(file) != FilePresence::Missing) file = QFileInfo(file).absoluteFilePath();
+    for (QString& file : wanted) // whoever opens it runs in another folder
+        if (QUrl(file).scheme().isEmpty() || presenceOfFile(file) != FilePresence::Missing)
+            file = QFileInfo(file).absoluteFilePath();
     if (application.firstInstance().handOver(wanted)) {
         std::fputs("velaCast is running already.\n", stderr);
         if (const int other = application.firstInstance().processWithoutWindows()) tellThatItIsUnseen(other);
@@ -80,6 +83,8 @@ int run(int argc, char** argv) {
         return 0;
     }
     if (mayBeSecond) openLog();
+    // Desktops start it in the folder of the file that was clicked, whose disk could not be taken out any more.
+    QDir::setCurrent(QDir::homePath());
     // Finding the font among all that are installed takes a while. Nothing needs it before the first window.
     Queue::global().async([] { QFontMetrics(QFont()).boundingRect("velaCast"); });
     HYTheme::sharedTheme().applyToApplication();

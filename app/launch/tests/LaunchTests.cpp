@@ -111,16 +111,25 @@ TEST(Program, RunsWhereverItLies) {
     EXPECT_FALSE(program.output.contains("Applications")) << program.output.toStdString();
 }
 
+TEST(Program, HoldsNoDiskByTheFolderInWhichItWasStarted) {
+    const QTemporaryDir stick;
+    Program program(stick);
+    ASSERT_TRUE(program.tells("velaCast is running")) << program.output.toStdString();
+    const QFileInfo folder(QStringLiteral("/proc/%1/cwd").arg(program.process.processId()));
+    EXPECT_EQ(folder.symLinkTarget(), QDir(QDir::homePath()).canonicalPath());
+}
+
 TEST(Program, ASecondStartHandsOverWhatItGot) {
     const QTemporaryDir home;
     Program first(home);
     ASSERT_TRUE(first.tells("velaCast is running"));
     const QString file = "two\nlines.xyz";
     QFile(home.filePath(file)).open(QIODevice::WriteOnly);
-    Program second(home, {file, "velacast2://nobody/path?pw=secret#ticket"});
+    Program second(home, {file, "gone.xyz", "velacast2://nobody/path?pw=secret#ticket"});
     EXPECT_TRUE(second.ends());
     EXPECT_TRUE(second.tells("running already"));
     EXPECT_TRUE(first.tells("Nothing opens " + home.filePath(file))) << first.output.toStdString();
+    EXPECT_TRUE(first.tells("Nothing opens " + home.filePath("gone.xyz"))) << first.output.toStdString();
     EXPECT_TRUE(first.tells("Nothing opens velacast2://nobody/path"));
     EXPECT_FALSE(first.output.contains("secret"));
     EXPECT_FALSE(first.output.contains("ticket"));
