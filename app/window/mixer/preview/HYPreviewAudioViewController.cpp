@@ -69,8 +69,16 @@ void HYPreviewAudioViewController::setPlayer(const Ref<PreviewPlayer>& player) {
     player->setAudioHandler(
         [output](const SampleBufferRef& sound, uint64_t time) { output->enqueueForHostTime(sound, time); });
     meteredPlayer_ = player;
-    setPlayer(Player{.setDevice = [output](const QString& uid) { output->audioOutputDeviceUniqueID = uid; },
-                     .setMuted = [output](bool isMuted) { output->isMuted = isMuted; },
+    // The device is let go with the player: this view may stay for the next one.
+    const Weak<DeviceSampleBufferPlayer> weakOutput = output;
+    setPlayer(Player{.setDevice =
+                         [weakOutput](const QString& uid) {
+                             if (const auto output = weakOutput.lock()) output->audioOutputDeviceUniqueID = uid;
+                         },
+                     .setMuted =
+                         [weakOutput](bool isMuted) {
+                             if (const auto output = weakOutput.lock()) output->isMuted = isMuted;
+                         },
                      .setVolume =
                          [weak = meteredPlayer_](float volume) {
                              if (const auto player = weak.lock()) player->volume = volume;

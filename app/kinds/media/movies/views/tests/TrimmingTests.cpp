@@ -6,6 +6,7 @@
 #include "app/window/mixer/HYAudioControl.h"
 #include "platform/audio/SimulatedAudioDevices.h"
 #include "platform/data/UserDefaults.h"
+#include "platform/media/PreviewPlayer.h"
 #include "platform/media/tests/Clips.h"
 #include "platform/testing/Testing.h"
 #include "platform/ui/Button.h"
@@ -132,6 +133,33 @@ TEST_F(Trimming, ASoundCountsMillisecondsAndIsHeardOnTheChosenDevice) {
     }
     devices->unplug(phones);
     EXPECT_TRUE(spinUntil([&] { return menu->currentText() == "No Device"; }));
+}
+
+// As after the preview of a recording, whose window is kept for the next one.
+TEST(PreviewAudio, LetsTheDeviceGoWithThePlayer) {
+    const auto devices = std::make_shared<SimulatedAudioDevices>();
+    AudioDevices::setShared(devices);
+    const Token restored([] { AudioDevices::setShared(nullptr); });
+    const auto id = devices->plugIn({.uid = "speakers", .name = "Speakers", .outputChannels = 2, .sampleRate = 48000});
+    int calls = 0; // of the device, while somebody has it open
+    devices->setSignal(id, AudioDevices::Output,
+                       [&](const AudioTimeStamp&, uint32_t, const AudioBufferList&) { ++calls; });
+    const Clips clips;
+    const auto settings = std::make_shared<StoredPreviewAudio>();
+    settings->setAudioDeviceUID({});
+    const auto monitor = make<HYPreviewAudioViewController>(settings);
+    auto player = make<PreviewPlayer>(clips.make("tone.wav", "-f lavfi -i sine=r=48000:d=20"));
+    monitor->setPlayer(player);
+    player->play();
+    const auto isPlaying = [&] {
+        devices->advance(0.02);
+        return calls > 0;
+    };
+    ASSERT_TRUE(spinUntil(isPlaying, 30000));
+    player = nullptr;
+    calls = 0;
+    devices->advance(0.1);
+    EXPECT_EQ(calls, 0);
 }
 
 } // namespace
