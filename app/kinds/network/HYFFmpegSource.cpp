@@ -132,7 +132,7 @@ Result<void> runProgram(NetworkSource::Run& run, const QString& program, const G
     const auto status = std::make_shared<std::promise<int>>();
     auto end = status->get_future();
     const auto report = std::make_shared<Report>();
-    const auto child = ChildProcess::start(typed.as([&](const QStringList& arguments) {
+    auto child = ChildProcess::start(typed.as([&](const QStringList& arguments) {
         return ChildProcess::Options{.program = program,
                                      .arguments = wholeArguments(arguments),
                                      .queue = Queue(QStringLiteral("FFmpegLog")),
@@ -157,7 +157,12 @@ Result<void> runProgram(NetworkSource::Run& run, const QString& program, const G
                   .isTimed = [report]() -> bool { return report->isTimed; },
                   .passedOver = passedOver,
                   .patience = INFINITY}); // it may be listening for a sender
-    if (!played || run.isStopped() || end.wait_for(std::chrono::seconds(1)) != std::future_status::ready) return played;
+    if (!played || run.isStopped() || end.wait_for(std::chrono::seconds(1)) != std::future_status::ready) {
+        child->reset();
+        // The next run begins at once then, and may want its port or camera.
+        if (run.isStopped()) end.wait_for(std::chrono::seconds(3));
+        return played;
+    }
     const int result = end.get();
     return result == 0 ? played : refusal(QStringLiteral("ffmpeg has ended with status %1.").arg(result));
 }

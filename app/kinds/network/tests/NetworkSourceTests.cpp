@@ -7,6 +7,7 @@
 #include "app/kinds/network/HYFFmpegSource.h"
 #include "app/kinds/network/HYRTSPSource.h"
 #include "app/kinds/network/HYSRTSource.h"
+#include "platform/data/Files.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/data/tests/EarlierSeal.h"
 #include "platform/media/live/PlayoutClock.h"
@@ -382,6 +383,30 @@ TEST(AddressSecrets, ALoginLeadsToNoOtherServer) {
         EXPECT_EQ(bare, "rtsp://camera.test/a");
         EXPECT_EQ(QUrl(secrets.putInto(bare)).host(), "camera.test") << typed;
     }
+}
+
+// Whose layer is switched off and on again at once.
+TEST_F(NetworkSources, FFmpegHasLeftItsCameraBeforeItRunsAgain) {
+    const QString script = R"(#!/bin/sh
+trap 'sleep 0.5 9>&-; exit' TERM
+exec 9>%1
+flock -n 9 || exit 1
+echo taken >&2
+while :; do sleep 0.1 9>&-; done
+)";
+    const QString standIn = clips.path("ffmpeg");
+    ASSERT_TRUE(writeFileAtomically(standIn, script.arg(clips.path("camera")).toUtf8(), 0700));
+    UserDefaults::standard().setValue("FFmpegExecutablePath", standIn);
+    const Token usual([] { UserDefaults::standard().remove("FFmpegExecutablePath"); });
+    const auto program = add<HYFFmpegSource>();
+    program->ffmpegArguments = QStringLiteral("camera");
+    program->agree();
+    program->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(says("taken"));
+    program->deactivateForRenderingTarget(HYRenderingTargetProgram);
+    program->activateForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_TRUE(soon([&] { return log().count("taken") == 2; }));
+    EXPECT_FALSE(log().contains("status 1")) << qPrintable(log());
 }
 
 // Three seconds of them would take 24 at the rate that ffmpeg takes for granted.
