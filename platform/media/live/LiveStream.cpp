@@ -102,6 +102,10 @@ private:
         asked_ = nullptr;
         av_dict_free(&options);
         input_.reset(input);
+        // The reader of AVI keeps the place of each packet that lies behind the last place it knows. Those of a feed
+        // would fill the memory within days.
+        for (unsigned i = 0; raw_ && input && i < input->nb_streams; ++i)
+            av_add_index_entry(input->streams[i], INT64_MAX, 0, 0, 0, AVINDEX_KEYFRAME);
         return status;
     }
 

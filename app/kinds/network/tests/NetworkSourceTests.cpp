@@ -10,6 +10,7 @@
 #include "platform/data/Files.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/data/tests/EarlierSeal.h"
+#include "platform/media/live/LiveStream.h"
 #include "platform/media/live/PlayoutClock.h"
 #include "platform/media/tests/Clips.h"
 #include "platform/object/NotificationCenter.h"
@@ -21,6 +22,7 @@
 
 #include <QCryptographicHash>
 #include <QJsonDocument>
+#include <malloc.h>
 
 namespace vela::testing {
 namespace {
@@ -422,6 +424,44 @@ TEST_F(NetworkSources, PicturesWithoutTimesAreShownAsTheyCome) {
     const double begin = hostSeconds();
     ASSERT_TRUE(says("The stream has ended."));
     EXPECT_LT(hostSeconds() - begin, 20);
+}
+
+// Else a week of it would fill the memory.
+TEST(LiveStream, KeepsNothingOfWhatItHasPlayed) {
+    constexpr int parts = 300, piecesOfPart = 2000;
+    const auto piece = [](const char* track) -> QByteArray { return track + QByteArray("wb\2\0\0\0\0\0", 8); };
+    const QByteArray part = piece("00") + piece("01").repeated(piecesOfPart); // the second track is not played
+    const auto bytesInUse = [] { return qint64(mallinfo2().uordblks + mallinfo2().hblkhd); };
+    const Clips clips;
+    QByteArray bytes = readFile(clips.make("two.avi", "-f lavfi -i sine=d=0.1 -map 0 -map 0 -c:a pcm_s16le")).value();
+    bytes.truncate(bytes.indexOf("movi") + 4);
+    qsizetype place = 0;
+    int begun = 0;
+    qint64 before = 0, after = 0;
+    const auto read = [&](std::span<uint8_t> into) -> std::optional<size_t> {
+        if (place == bytes.size()) {
+            if (begun == parts / 10) before = bytesInUse();
+            after = bytesInUse();
+            if (begun == parts) return std::nullopt; // it may be asked again
+            ++begun;
+            bytes = part;
+            place = 0;
+        }
+        const auto count = std::min(qsizetype(into.size()), bytes.size() - place);
+        std::copy_n(bytes.constData() + place, count, into.data());
+        place += count;
+        return size_t(count);
+    };
+    const auto ignore = [](const auto&) {};
+    const LiveStream stream{.format = "avi",
+                            .read = read,
+                            .isCancelled = [] { return false; },
+                            .onPicture = ignore,
+                            .onSound = ignore,
+                            .onRemark = ignore};
+    EXPECT_TRUE(stream.play());
+    EXPECT_EQ(begun, parts);
+    EXPECT_LT(after - before, 4 << 20);
 }
 
 // A minute of sound every 20 ms; each case says when a piece arrives.
