@@ -96,14 +96,27 @@ void logLines(const NetworkSource::Run& run, Report& report) {
     text = text.mid(begin, longestLine);
 }
 
+// Whether the user filters what the option is for.
+bool hasFilter(const QStringList& arguments, const QString& option) {
+    return std::ranges::any_of(arguments, [&](const QString& argument) {
+        return argument == option || argument == u"-lavfi" || argument.startsWith(u"-filter");
+    });
+}
+
 // Makes whole pictures of those that hold two fields, and square pixels of others, unless the user filters the
 // pictures. A shape of pixels that no camera has is a mistake.
 QStringList plainPictures(const QStringList& arguments) {
-    const bool hasFilter = std::ranges::any_of(arguments, [](const QString& argument) {
-        return argument == u"-vf" || argument == u"-lavfi" || argument.startsWith(u"-filter");
-    });
-    if (hasFilter) return {};
+    if (hasFilter(arguments, "-vf")) return {};
     return {"-vf", "bwdif=mode=send_field:deint=interlaced,scale='round(iw*if(between(sar,0.25,4),sar,1))':ih"};
+}
+
+// Fills the gaps that lost packets leave in the sound, and has it follow the sender's clock, unless the user filters
+// it. We get it without its times: it would be further ahead of the pictures with each packet. Times that leap by more
+// than a minute were set anew, and tell of no gap.
+QStringList soundInTime(const QStringList& arguments) {
+    if (hasFilter(arguments, "-af")) return {};
+    return {"-af", "asetpts='if(gt(abs(PTS+ld(0)-PREV_OUTPTS)*TB,60),st(0,PREV_OUTPTS-PTS));PTS+ld(0)',"
+                   "aresample=async=20"};
 }
 
 // For the first input, unless the user says otherwise. Else ffmpeg looks at a live stream for five seconds and more, in
@@ -122,7 +135,7 @@ QStringList lowDelay(const QStringList& arguments) {
 // With what makes a stream of it that we can play.
 QStringList wholeArguments(QStringList typed) {
     if (typed.size() == 1) typed.prepend("-i"); // somebody has pasted an address
-    typed += plainPictures(typed);
+    typed += plainPictures(typed) + soundInTime(typed);
     return lowDelay(typed) + typed + QStringList{"-f",       "avi",     "-pix_fmt",  "bgra", "-vcodec",
                                                  "rawvideo", "-acodec", "pcm_s16le", "-ac",  "2",
                                                  "-ar",      "48000",   "-"};

@@ -31,11 +31,14 @@ struct Audience : HYSourceDelegate, HYAudioDataProviderDelegate {
     void videoSourceDidReceiveFrame(HYSource&, const VideoFrameRef& frame) override {
         width = frame ? frame->videoSize().width() : 0;
         pictures += bool(frame);
+        if (frame) lastPicture = frame->presentationTimestamp().seconds();
     }
     void providerDidOutputAudioSampleBuffer(HYAudioDataProvider&, const SampleBufferRef& sound) override {
+        lastSound = sound->presentationTime().seconds();
         if (*std::max_element(sound->channel(1), sound->channel(1) + sound->sampleCount) > 0.05) ++tones;
     }
     std::atomic<int> width = 0, pictures = 0, tones = 0;
+    std::atomic<double> lastPicture = 0, lastSound = 0; // when they are due
 };
 
 struct NetworkSources : ::testing::Test {
@@ -328,6 +331,23 @@ TEST_F(NetworkSources, FFmpegKeepsTheShapeOfWhatItReads) {
     program->ffmpegArguments = QStringLiteral("-re -f lavfi -i color=s=160x90:d=3,setsar=2");
     program->agree();
     EXPECT_TRUE(soon([&] { return audience->width == 320; }));
+}
+
+// Also where packets were lost. But a clock that was set an hour ahead brings no hour of silence.
+TEST_F(NetworkSources, SoundThroughFFmpegStaysWithItsPictures) {
+    const auto program = add<HYFFmpegSource>();
+    program->keepActive = true;
+    program->ffmpegArguments = clips.make("gap.mkv", "-f lavfi -i color=s=320x180:r=25:d=5.5 -f lavfi -i "
+                                                     "sine=d=4,asetpts='PTS+gte(T,2)*1.5/TB' -c:a pcm_s16le");
+    program->agree();
+    ASSERT_TRUE(says("The stream has ended."));
+    EXPECT_GT(audience->pictures, 50);
+    EXPECT_NEAR(audience->lastSound, audience->lastPicture, 0.7);
+
+    program->ffmpegArguments = QStringLiteral("-f lavfi -i \"sine=d=3,asetpts='PTS+gte(T,2)*3600/TB'\"");
+    program->clearLog();
+    program->agree();
+    EXPECT_TRUE(says("The stream has ended."));
 }
 
 // The user agrees to what he sees.
