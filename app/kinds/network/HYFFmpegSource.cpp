@@ -126,9 +126,13 @@ QStringList lowDelay(const QStringList& arguments) {
     const qsizetype input = arguments.indexOf("-i");
     if (input < 0) return {};
     QStringList options{"-analyzeduration", "1000000", "-threads", "2"};
-    if (arguments.value(input + 1).startsWith("rtsp")) options += {"-timeout", "10000000"}; // microseconds
-    if (QUrl(arguments.value(input + 1)).path().endsWith(".m3u8"))
-        options += {"-live_start_index", "-1", "-thread_queue_size", "2048"};
+    const QString address = arguments.value(input + 1), patience = "10000000"; // microseconds
+    if (address.startsWith("rtsp")) options += {"-timeout", patience};
+    // Single pictures that are fetched again and again are opened in another way, which refuses the option.
+    const bool isOpenedOnce = !arguments.contains("image2");
+    if (isOpenedOnce && (address.startsWith("http") || address.startsWith("rtmp")))
+        options += {"-rw_timeout", patience};
+    if (QUrl(address).path().endsWith(".m3u8")) options += {"-live_start_index", "-1", "-thread_queue_size", "2048"};
     return options;
 }
 

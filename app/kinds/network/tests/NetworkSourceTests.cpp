@@ -317,12 +317,14 @@ TEST_F(NetworkSources, FFmpegRunsOnceAllowedAndAtThePaceOfItsFilm) {
 
 // As one that was switched on a moment ago.
 TEST_F(NetworkSources, ACameraThatTakesTheCallAndNeverAnswersIsCalledAgain) {
-    const LocalServer camera([](const auto&, auto& client) { client.waitForEnd(); });
     const auto program = add<HYFFmpegSource>();
     program->keepActive = true;
-    program->ffmpegArguments = QStringLiteral("rtsp://127.0.0.1:%1/stream").arg(camera.port());
-    program->agree();
-    EXPECT_TRUE(soon([&] { return camera.requests().size() > 1; }));
+    for (const char* protocol : {"rtsp", "http"}) {
+        const LocalServer camera([](const auto&, auto& client) { client.waitForEnd(); });
+        program->ffmpegArguments = QStringLiteral("%1://127.0.0.1:%2/stream").arg(protocol).arg(camera.port());
+        program->agree();
+        EXPECT_TRUE(soon([&] { return camera.requests().size() > 1; })) << protocol;
+    }
 }
 
 TEST_F(NetworkSources, FFmpegKeepsTheShapeOfWhatItReads) {
