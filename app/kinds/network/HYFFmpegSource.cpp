@@ -140,9 +140,9 @@ QStringList lowDelay(const QStringList& arguments) {
 QStringList wholeArguments(QStringList typed) {
     if (typed.size() == 1) typed.prepend("-i"); // somebody has pasted an address
     typed += plainPictures(typed) + soundInTime(typed);
-    return lowDelay(typed) + typed + QStringList{"-f",       "avi",     "-pix_fmt",  "bgra", "-vcodec",
-                                                 "rawvideo", "-acodec", "pcm_s16le", "-ac",  "2",
-                                                 "-ar",      "48000",   "-"};
+    return QStringList{"-hide_banner"} + lowDelay(typed) + typed +
+           QStringList{"-f",        "avi", "-pix_fmt", "bgra", "-vcodec", "rawvideo", "-acodec",
+                       "pcm_s16le", "-ac", "2",        "-ar",  "48000",   "-"};
 }
 
 Result<void> runProgram(NetworkSource::Run& run, const QString& program, const Granted<QStringList>& typed) {
