@@ -104,6 +104,8 @@ KeyRoute routeOfKey(QKeyCombination pressed, bool isHeld, KeyHolder holder, KeyW
     const Qt::Key key = pressed.key();
     const bool isCommand = pressed.keyboardModifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier) ||
                            (key >= Qt::Key_F1 && key <= Qt::Key_F35) || turnsPage(key);
+    const bool takesLines = holder == KeyHolder::Text || holder == KeyHolder::Page;
+    if (isHeld && !takesLines && isOneOf(key, {Qt::Key_Return, Qt::Key_Enter, Qt::Key_Escape})) return KeyRoute::Nobody;
     if (isModifier(key) || (isTyping(holder) && edits(pressed))) return KeyRoute::Holder;
     if (holder == KeyHolder::Page && editsPage(pressed)) return KeyRoute::Holder;
     if (isCommand && window == KeyWindow::Question) return isHeld ? KeyRoute::Holder : KeyRoute::HolderThenShows;

@@ -16,6 +16,7 @@ namespace vela {
 //   move, Space, Return, Delete and "+".
 // - Function keys, Page Up, Page Down and those with Ctrl, Alt or Super go to the menu, then to all shows. A question
 //   keeps the menu closed.
+// - Return and Escape act once, however long they are held: what they open or uncover is for another press.
 
 // What has the keyboard in the window where a key is pressed.
 enum class KeyHolder {

@@ -23,6 +23,7 @@ TEST(KeyRoute, FollowsFromWhatHasTheKeyboard) {
         {"Space", false, HolderAndShow, Holder, Holder, Holder, Holder, Holder},
         {"Space", held, Holder, Nobody, Holder, Holder, Holder, Holder},
         {"Return", false, HolderAndShow, Holder, Holder, Holder, Holder, Holder},
+        {"Return", held, Nobody, Nobody, Nobody, Holder, Holder, Nobody},
         {"Del", held, Holder, Nobody, Holder, Holder, Holder, Holder},
         {"+", false, HolderAndShow, Holder, Holder, Holder, Holder, Holder},
         {"Up", false, HolderAndShow, Holder, Holder, Holder, Holder, Holder},
@@ -31,6 +32,7 @@ TEST(KeyRoute, FollowsFromWhatHasTheKeyboard) {
         {"PgUp", held, MenuThenHolder, MenuThenHolder, MenuThenHolder, MenuThenHolder, MenuThenHolder, MenuThenHolder},
         {"Tab", held, Holder, Holder, Holder, Holder, Holder, Holder},
         {"Esc", false, Holder, Holder, Holder, Holder, Holder, Holder},
+        {"Esc", held, Nobody, Nobody, Nobody, Holder, Holder, Nobody},
         {"F5", false, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows},
         {"F5", held, MenuThenHolder, MenuThenHolder, MenuThenHolder, MenuThenHolder, MenuThenHolder, MenuThenHolder},
         {"Ctrl+Z", held, MenuThenHolder, MenuThenHolder, MenuThenHolder, MenuThenHolder, Holder, MenuThenHolder},
@@ -65,6 +67,9 @@ TEST(KeyRoute, StaysInWindowsThatBelongToNoShow) {
             EXPECT_EQ(routeOfKey(QKeySequence(key)[0], false, holder, KeyWindow::Question), inQuestion) << key;
             EXPECT_EQ(routeOfKey(QKeySequence(key)[0], false, holder, KeyWindow::Other), elsewhere) << key;
         }
+    for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Escape})
+        EXPECT_EQ(routeOfKey(key, true, KeyHolder::Control, KeyWindow::Question), Nobody)
+            << "the press that has opened a question does not answer it";
     EXPECT_EQ(routeOfKey(Qt::Key_Control, false, KeyHolder::Nothing, KeyWindow::OfShow), Holder) << "begins a command";
 }
 
