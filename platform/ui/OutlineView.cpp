@@ -13,7 +13,13 @@ namespace vela {
 
 namespace {
 constexpr int glideMilliseconds = 180, spareViews = 24;
+
+QString nameOf(const Object& item) {
+    for (const char* key : {"name", "title", "userName"})
+        if (const QString name = item.valueForKey(key).toString(); !name.isEmpty()) return name;
+    return {};
 }
+} // namespace
 
 OutlineView::OutlineView(QWidget* parent) : QAbstractScrollArea(parent) {
     setFrameShape(QFrame::NoFrame);
@@ -259,7 +265,15 @@ void OutlineView::setSelection(const QList<Ref<Object>>& items) {
     if (items == selected_) return;
     selected_ = items;
     viewport()->update();
+    describeSelection();
     Q_EMIT selectionChanged();
+}
+
+// The list has the keyboard, and none of its rows: who hears the window learns only by this what Delete would delete.
+void OutlineView::describeSelection() {
+    setAccessibleDescription(selected_.size() == 1 ? nameOf(*selected_.constFirst())
+                             : selected_.isEmpty() ? QString()
+                                                   : QStringLiteral("%1 selected").arg(selected_.size()));
 }
 
 void OutlineView::moveSelection(int step, bool extend) {
@@ -301,6 +315,11 @@ void OutlineView::scrollToRow(int row, bool animated) {
 }
 
 // ---- Events
+
+void OutlineView::focusInEvent(QFocusEvent*) {
+    viewport()->update(); // the selection shows it
+    describeSelection();  // it may have got another name
+}
 
 void OutlineView::paintEvent(QPaintEvent*) {
     QPainter painter(viewport());

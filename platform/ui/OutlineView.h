@@ -22,7 +22,8 @@ struct DropPlace {
     int index = -1;
 };
 
-// Gives an outline view its items and their rows. Items are told apart by identity.
+// Gives an outline view its items and their rows. Items are told apart by identity. Screen readers call an item by its
+// "name", "title" or "userName".
 class OutlineSource {
 public:
     OutlineSource() = default;
@@ -126,7 +127,7 @@ protected:
     void dragLeaveEvent(QDragLeaveEvent*) override;
     void dropEvent(QDropEvent*) override;
     void timerEvent(QTimerEvent*) override;
-    void focusInEvent(QFocusEvent*) override { viewport()->update(); } // the selection shows it
+    void focusInEvent(QFocusEvent*) override;
     void focusOutEvent(QFocusEvent*) override { viewport()->update(); }
 
 private:
@@ -145,6 +146,7 @@ private:
     QWidget* buildView(Row& row);
     void recycle(QPointer<QWidget>& view);
     void setSelection(const QList<Ref<Object>>& items);
+    void describeSelection();
     void moveSelection(int step, bool extend);
     DropPlace placeAt(const QPoint& place) const;
     void showDrop(std::optional<DropPlace> place);

@@ -23,6 +23,7 @@ HYVirtualAudioDeviceManager& manager() {
 struct DeviceRow : Object {
     explicit DeviceRow(const HYCaptureAudioDevice& device) : device(device) {}
     const HYCaptureAudioDevice device;
+    Property<QString> name{this, "name", device.name};
 };
 
 const HYCaptureAudioDevice& deviceOf(const Ref<Object>& item) {

@@ -59,6 +59,10 @@ std::optional<HYDocumentTemplateCategorie> templateCategory(qint64 number) {
 HYShowSettingsDocumentSegment::HYShowSettingsDocumentSegment(const QUrl& url)
     : fileURL(url), showSettings(make<HYShowSettings>()) {}
 
+QString HYShowSettingsDocumentSegment::title() const {
+    return package ? package->title() : templateName(fileURL);
+}
+
 Result<Ref<Segment>> HYShowSettingsDocumentSegment::withURL(const QUrl& url) {
     if (const auto package = remotePackageOfTemplate(url)) return withPackage(package);
     const auto segment = make<Segment>(url);

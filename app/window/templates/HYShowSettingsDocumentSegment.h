@@ -32,6 +32,7 @@ public:
     static Ref<HYShowSettingsDocumentSegment> withPackage(const Ref<NMRemoteResourcesPackage>& package);
     explicit HYShowSettingsDocumentSegment(const QUrl& url);
 
+    QString title() const; // as lists show it
     const QUrl fileURL;
     const Ref<HYShowSettings> showSettings;
     Ref<NMRemoteResourcesPackage> package; // null unless it is downloadable

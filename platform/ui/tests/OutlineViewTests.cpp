@@ -12,8 +12,8 @@ namespace vela {
 namespace {
 
 struct Entry : Object {
-    explicit Entry(const QString& name) : name(name) {}
-    const QString name;
+    explicit Entry(const QString& name) : name(this, "name", name) {}
+    Property<QString> name;
     QList<Ref<Object>> children;
 };
 
@@ -41,7 +41,7 @@ struct Source : OutlineSource {
     }
     QList<DragItem> dragItemsFor(const QList<Ref<Object>>& items) override {
         QList<DragItem> result;
-        for (auto& item : items) result.append({{"com.nemba.entry", std::static_pointer_cast<Entry>(item)->name}});
+        for (auto& item : items) result.append({{"com.nemba.entry", std::static_pointer_cast<Entry>(item)->name()}});
         return result;
     }
     DragOperation validateDrop(const DragInfo& info, DropPlace& place) override {
@@ -110,6 +110,7 @@ TEST(OutlineView, KeepsTheSelectionWhileRowsComeGoAndMove) {
     QTest::keyClick(&view, Qt::Key_Up);
     EXPECT_EQ(view.selectedRows(), (QList<int>{3}));
     EXPECT_EQ(view.levelOf(3), 1);
+    EXPECT_EQ(view.accessibleDescription(), "a2") << "screen readers tell it";
 }
 
 // A phone may add and remove sources while the operator's menu is open.

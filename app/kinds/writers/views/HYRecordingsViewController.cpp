@@ -22,6 +22,7 @@ namespace {
 struct Entry : Object {
     explicit Entry(const QUrl& url) : url(url) {}
     const QUrl url;
+    Property<QString> name{this, "name", url.fileName()};
 };
 
 const QUrl& urlOf(const Ref<Object>& entry) {

@@ -4,7 +4,6 @@
 #include "app/base/shell/help/HYHelpButton.h"
 #include "app/base/shell/packages/NMRemoteResourcesController.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
-#include "app/window/templates/TemplateFiles.h"
 #include "platform/ui/TextField.h"
 
 #include <QApplication>
@@ -23,8 +22,7 @@ Button* packageButton(const QString& image, const QString& action, const QString
 } // namespace
 
 HYDocumentTemplateCollectionViewItem::HYDocumentTemplateCollectionViewItem(const HYShowSettingsDocumentSegment& segment)
-    : ShowRow({160, 90}),
-      title_(new Label(segment.package ? segment.package->title() : templateName(segment.fileURL), Font::Name)) {
+    : ShowRow({160, 90}), title_(new Label(segment.title(), Font::Name)) {
     constexpr int mostLines = 3;
     addLine(title_);
     if (!segment.documentDescription.isEmpty()) {

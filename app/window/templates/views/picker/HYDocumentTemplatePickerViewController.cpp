@@ -39,6 +39,7 @@ struct HYDocumentTemplatePickerViewController::Row : Object {
     const Kind kind;
     const Category category;
     const Ref<HYShowSettingsDocumentSegment> segment;
+    Property<QString> name{this, "name", segment ? segment->title() : QString()};
 };
 
 HYDocumentTemplatePickerViewController::HYDocumentTemplatePickerViewController() {

@@ -30,6 +30,7 @@ namespace {
 struct RecentDocument : Object {
     explicit RecentDocument(const QUrl& url) : url(url) {}
     const QUrl url;
+    Property<QString> name{this, "name", ShowPackage(url.toLocalFile()).name()};
 };
 
 QUrl urlOf(const Ref<Object>& item) {
