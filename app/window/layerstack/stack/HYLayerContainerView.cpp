@@ -51,6 +51,11 @@ HYLayerContainerView::HYLayerContainerView(const Ref<Show>& show, QWidget* paren
     tokens_[1] = observeOnMain(layers, "selectionIndexes", [self = QPointer(this)] {
         if (self) self->updateSelectionToSelectionChange();
     });
+    Token* next = tokens_ + 2;
+    for (const char* key : {"name", "editSetting.name", "liveSetting", "liveState"})
+        *next++ = observeOnMain(layers, QStringLiteral("selection.") + key, [self = QPointer(this)] {
+            if (self) self->describeSelection();
+        });
     adjustToNewLayerSituation();
 }
 
@@ -165,8 +170,19 @@ void HYLayerContainerView::updateSelectionToSelectionChange() {
     if (selected_ && selected_ != entry) selected_->setSelected(false);
     selected_ = entry;
     if (selected_) selected_->setSelected(true);
-    setAccessibleDescription(selected_ ? selected_->layer->name() : QString());
+    describeSelection();
     scrollToSelection();
+}
+
+// What screen readers tell while the keyboard is here: what Space would switch, and whether it is on air.
+void HYLayerContainerView::describeSelection() {
+    const auto variant = selected_ ? selected_->layer->editSetting() : nullptr;
+    if (!variant) return setAccessibleDescription({});
+    const HYVideoLayer& layer = *selected_->layer;
+    QStringList parts{layer.name()};
+    if (layer.canRemoveEditSetting()) parts += variant->name(); // one of several
+    parts += layer.liveSetting() == variant && layer.liveState() == HYLiveState::Live ? "live" : "off";
+    setAccessibleDescription(parts.join(", "));
 }
 
 void HYLayerContainerView::scrollToSelection() {

@@ -69,6 +69,7 @@ private:
     Ref<LayerStack> stack() const;
     void adjustToNewLayerSituation();
     void updateSelectionToSelectionChange();
+    void describeSelection();
     void adjustSubviewFramesAndHeight(bool animated);
     void placeViews();
     int indexOf(const Entry& entry) const;
@@ -87,7 +88,7 @@ private:
     Entry selected_, draggingItem_;
     QWidget* infoTextView_;
     QVariantAnimation glide_;
-    Token tokens_[2];
+    Token tokens_[6];
 
     std::optional<QPoint> lastMouseDownPoint_; // until a drag has begun from it
     QDeadlineTimer earliestDrag_;

@@ -201,14 +201,20 @@ TEST_F(LayerColumn, KeysSwitchLayersButNotWhileANameIsTyped) {
     pane.makeFirstResponder();
     first->name = "Guest";
     QTest::keyClick(&container, Qt::Key_Up);
-    EXPECT_TRUE(spinUntil([&] { return container.accessibleDescription() == "Guest"; }));
+    const auto tells = [&](const char* text) {
+        return spinUntil([&] { return container.accessibleDescription() == text; });
+    };
+    EXPECT_TRUE(tells("Guest, off"));
     QTest::keyClick(&container, Qt::Key_Space, Qt::ShiftModifier);
     EXPECT_EQ(first->liveState(), HYLiveState::Off);
     QTest::keyClick(&container, Qt::Key_Space);
     EXPECT_TRUE(spinUntil([&] { return row(first)->layerLiveButton->liveState() == int(HYLiveState::Live); }));
     EXPECT_TRUE(row(first)->layerLiveButton->isChecked()) << "screen readers tell it";
+    EXPECT_TRUE(tells("Guest, live"));
     QTest::keyClick(&container, Qt::Key_Plus);
     EXPECT_EQ(first->settings().size(), 2);
+    first->editSetting()->setName("Ines");
+    EXPECT_TRUE(tells("Guest, Ines, off"));
 
     QTest::keyClick(&container, Qt::Key_Down);
     for (const auto& [text, end] : {std::pair("A + B", Qt::Key_Return), std::pair("not this", Qt::Key_Escape)}) {
