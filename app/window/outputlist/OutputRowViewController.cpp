@@ -143,6 +143,7 @@ void OutputRowViewController::updateTexts() {
     const QString missing = note == troubles.end() ? QString() : note->text;
     summary_->setText(missing.isEmpty() ? output_->summaryText() : missing);
     startButton_->setToolTip(missing);
+    startButton_->setAccessibleDescription(missing.isEmpty() ? output_->title() : output_->title() + ": " + missing);
 }
 
 void OutputRowViewController::commitTitle() {

@@ -417,6 +417,8 @@ TEST_F(OutputList, StreamIsSetUpFromAProfileAndShowsItsStatus) {
     const auto output =
         std::static_pointer_cast<HYStreamWriterOutputDestination>(addKind("HYStreamWriterOutputDestination"));
     EXPECT_FALSE(find("startOrStopOutputDestination:")->isEnabled());
+    EXPECT_TRUE(find("startOrStopOutputDestination:")->accessibleDescription().startsWith(output->title()))
+        << "screen readers tell which of several it starts";
     chosenPath = folder.filePath("profile.xml");
     QFile profile(chosenPath);
     profile.open(QIODevice::WriteOnly);
