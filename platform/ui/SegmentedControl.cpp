@@ -81,6 +81,7 @@ bool SegmentedControl::isSelected(int segment) const {
 void SegmentedControl::setSelected(int segment, bool selected) {
     segments_[segment].isSelected = selected;
     update();
+    describeFocused();
 }
 
 int SegmentedControl::selectedSegment() const {
@@ -97,6 +98,14 @@ void SegmentedControl::deselectAll() {
 void SegmentedControl::selectExactlyThisSegment(int segment) {
     deselectAll();
     if (segment >= 0 && segment < segmentCount()) segments_[segment].isSelected = true;
+    describeFocused();
+}
+
+// For screen readers, to which it is one control: where its keyboard stands, and whether that is on.
+void SegmentedControl::describeFocused() {
+    const Segment segment = segments_.value(focused_);
+    const QString title = segment.title.isEmpty() ? segment.toolTip : segment.title;
+    setAccessibleDescription(title + (segment.isSelected ? ", on" : ", off"));
 }
 
 int SegmentedControl::indexOfSegmentWithTag(int tag) const {
@@ -135,12 +144,11 @@ int SegmentedControl::segmentAt(const QPoint& place) const {
 }
 
 void SegmentedControl::press(int index) {
+    focused_ = index;
     if (tracking_ == Tracking::SelectOne)
         selectExactlyThisSegment(index);
     else
-        segments_[index].isSelected = !segments_[index].isSelected;
-    focused_ = index;
-    update();
+        setSelected(index, !isSelected(index));
     Q_EMIT pressed(index);
 }
 
@@ -166,6 +174,7 @@ void SegmentedControl::mouseReleaseEvent(QMouseEvent* event) {
 
 void SegmentedControl::focusInEvent(QFocusEvent* event) {
     if (selectedSegment() >= 0) focused_ = selectedSegment();
+    describeFocused();
     QWidget::focusInEvent(event);
 }
 
@@ -176,6 +185,7 @@ void SegmentedControl::keyPressEvent(QKeyEvent* event) {
     if (step && focused_ + step >= 0 && focused_ + step < segmentCount()) {
         focused_ += step;
         update();
+        describeFocused();
     } else if (presses && focused_ < segmentCount()) {
         press(focused_);
     } else {

@@ -63,6 +63,7 @@ private:
     int widthOf(const Segment& segment) const;
     int segmentAt(const QPoint& place) const;
     void press(int segment);
+    void describeFocused();
     void drawSegment(QPainter& painter, const QPainterPath& shape, int index) const;
 
     const Tracking tracking_;

@@ -136,9 +136,11 @@ void HYAudioMixConfigurationViewController::updateRows() {
         fader->setLevelSource(levelSourceFor(layer, mix));
         bindControl(fader, "enabled", refOf(this), "layerVolumesAreEnabled");
         faders_.append({row, fader});
-        FormRow& line = form.wide(namesOf(layer)).add(fader);
+        QList<QWidget*> controls{fader};
         if (!mix->isMasterMixConfiguration())
-            line.add(switchFor(row, "Mute", HYThemeButton::Mute)).add(switchFor(row, "Solo", HYThemeButton::Solo));
+            controls << switchFor(row, "Mute", HYThemeButton::Mute) << switchFor(row, "Solo", HYThemeButton::Solo);
+        FormRow& line = form.wide(namesOf(layer, controls));
+        for (QWidget* control : std::as_const(controls)) line.add(control);
     }
     deleteWidget(mixTableView_->takeWidget());
     mixTableView_->setWidget(form.view());
@@ -148,8 +150,9 @@ void HYAudioMixConfigurationViewController::updateRows() {
 }
 
 // The layer's, and below it the variant's, as in the layer stack: several layers are called "Audio Only", and only the
-// second line tells whose voice it is.
-QWidget* HYAudioMixConfigurationViewController::namesOf(const Ref<HYVideoLayer>& layer) {
+// second line tells whose voice it is. Screen readers tell both with each control of the row.
+QWidget* HYAudioMixConfigurationViewController::namesOf(const Ref<HYVideoLayer>& layer,
+                                                        const QList<QWidget*>& controls) {
     auto* names = new QWidget;
     names->setFixedWidth(Form::labelWidth);
     auto* column = new QVBoxLayout(names);
@@ -163,13 +166,15 @@ QWidget* HYAudioMixConfigurationViewController::namesOf(const Ref<HYVideoLayer>&
     variant->setObjectName("variant");
     bindControl(name, "value", layer, "name");
     if (!layer) return names;
-    const auto update = [weak = weakOf(layer.get()), shown = QPointer(variant)] {
+    const auto update = [weak = weakOf(layer.get()), shown = QPointer(variant), controls] {
         const auto named = weak.lock();
         if (!named || !shown) return;
         const auto live = named->liveSetting(), setting = live ? live : named->editSetting();
         shown->setText(setting ? setting->name() : QString());
+        for (QWidget* control : controls) // all go with the label
+            control->setAccessibleName(QStringList{named->name(), shown->text(), control->objectName()}.join(", "));
     };
-    for (const char* key : {"editSetting.name", "liveSetting.name"})
+    for (const char* key : {"name", "editSetting.name", "liveSetting.name"})
         nameTokens_.push_back(
             layer->observe(this, key, [update](const Change&) { dispatch_async_to_main_if_needed(update); }));
     update();

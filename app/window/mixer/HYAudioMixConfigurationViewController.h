@@ -34,7 +34,7 @@ private:
     using Row = HYAudioMixConfiguration::Row;
     QWidget* makeOutputStrip();
     void updateRows();
-    QWidget* namesOf(const Ref<HYVideoLayer>& layer);
+    QWidget* namesOf(const Ref<HYVideoLayer>& layer, const QList<QWidget*>& controls);
     void updateMuteStates();
     void segmentWasPressed(int segment);
     void follow(const QString& keyPath, void (HYAudioMixConfigurationViewController::*update)());

@@ -624,7 +624,9 @@ TEST(SegmentedControl, SelectsAndFindsSegments) {
     QFocusEvent focus(QEvent::FocusIn, Qt::TabFocusReason);
     QApplication::sendEvent(&control, &focus);
     QTest::keyClick(&control, Qt::Key_Left); // from the selected one
+    EXPECT_EQ(control.accessibleDescription(), "1, off");
     QTest::keyClick(&control, Qt::Key_Return);
+    EXPECT_EQ(control.accessibleDescription(), "1, on");
     EXPECT_EQ(control.selectedSegment(), 0);
     control.selectExactlyThisSegment(-1);
     EXPECT_EQ(control.selectedSegment(), -1);

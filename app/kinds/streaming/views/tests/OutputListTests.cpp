@@ -243,6 +243,7 @@ TEST_F(OutputList, MixesAreMadeRenamedAndDeleted) {
     window->show();
     picture("mix", window);
 
+    EXPECT_TRUE(find<QAbstractButton>("mute", window)->accessibleName().endsWith(", mute")) << "of which layer";
     find<QAbstractButton>("mute", window)->click();
     EXPECT_TRUE(mix->layerRepresentations.at(0)->mute());
     EXPECT_TRUE(find<HYAudioControl>("volume", window)->isMuted());
