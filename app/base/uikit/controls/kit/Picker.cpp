@@ -198,7 +198,7 @@ void Picker::filter() {
     }
     dropEmptyHeading();
     for (const PickerItem& item : shown_) (new QListWidgetItem(item.title, list_))->setToolTip(item.toolTip);
-    if (!search.isEmpty()) selectBestMatch(search);
+    search.isEmpty() ? selectRow(-1) : selectBestMatch(search);
 }
 
 // Return then takes what is called so, before what has the text somewhere in its name, or only in its description.
@@ -226,6 +226,9 @@ int Picker::selectedRow() const {
 
 void Picker::selectRow(int row) {
     list_->setCurrentRow(isSelectable(row) ? row : -1);
+    // The search field has the keyboard: screen readers know by it alone what Return would choose.
+    const PickerItem item = shown_.value(selectedRow());
+    search_->setAccessibleDescription(item.detail.isEmpty() ? item.title : item.title + ", " + item.detail);
 }
 
 QRect Picker::rowRect(int row) const {

@@ -164,6 +164,7 @@ TEST_F(Kit, APickerSearchesStepsAndChooses) {
     picker.show();
     for (auto key : {Qt::Key_Return, Qt::Key_Down, Qt::Key_Down, Qt::Key_Return})
         QTest::keyClick(picker.searchField(), key);
+    EXPECT_EQ(picker.searchField()->accessibleDescription(), "Screen Capture") << "screen readers tell it";
     QWidget* rows = picker.list()->viewport();
     for (const QPoint& point : {picker.rowRect(2).center(), picker.rowRect(1).topRight() + QPoint(-15, 18)})
         QTest::mouseClick(rows, Qt::LeftButton, {}, rows->mapFrom(&picker, point));
