@@ -32,12 +32,16 @@ static bool isAmong(const NamedTroubles& told, const NamedTrouble& one) {
     });
 }
 
+NamedTroubles NamedTroubles::without(const NamedTroubles& others) const {
+    NamedTroubles rest = apart(*this);
+    rest.removeIf([known = apart(others)](const NamedTrouble& one) { return isAmong(known, one); });
+    return rest;
+}
+
 // For whoever looks the next morning: by then it may be over.
 static void logChanges(const NamedTroubles& before, const NamedTroubles& now) {
-    for (const NamedTrouble& one : now)
-        if (!isAmong(before, one)) velaLog(LogGeneral, 1, "Trouble: " + one.text());
-    for (const NamedTrouble& one : before)
-        if (!isAmong(now, one)) velaLog(LogGeneral, 1, "Over: " + one.text());
+    for (const NamedTrouble& one : now.without(before)) velaLog(LogGeneral, 1, "Trouble: " + one.text());
+    for (const NamedTrouble& one : before.without(now)) velaLog(LogGeneral, 1, "Over: " + one.text());
 }
 
 QString NamedTrouble::text() const {
@@ -143,7 +147,7 @@ void ShowTroubles::update() {
     for (qsizetype index = 0; index < outputs.size(); ++index) found.add(titles[index], *outputs[index]->troubles());
     std::ranges::stable_sort(found, std::ranges::greater(), [](const NamedTrouble& one) { return one.trouble.weight; });
     if (found != shown()) {
-        logChanges(apart(shown()), apart(found));
+        logChanges(shown(), found);
         shown = found;
     }
 

@@ -24,6 +24,8 @@ public:
     void add(const QString& name, const Trouble& trouble);
     void add(const QString& name, const Troubles& record); // all but its notes
     QString toolTip() const;
+    // Those that the others lack, each of one thing. A state that counts something in its text stays the same.
+    NamedTroubles without(const NamedTroubles& others) const;
 };
 
 // The titles of these outputs. Of one title the later ones have a number.

@@ -20,7 +20,9 @@
 #include "app/window/toolbar/HYShowStatusViewController.h"
 #include "platform/ui/Button.h"
 #include "platform/ui/PopUpButton.h"
+#include "platform/ui/SpokenNotice.h"
 
+#include <QAccessible>
 #include <QLineEdit>
 #include <QRegularExpression>
 #include <QSlider>
@@ -239,6 +241,18 @@ TEST_F(Columns, TheStatusHasTheTitleOrTheClock) {
     choose("startOrStopShow:");
     EXPECT_TRUE(spinUntil([&] { return find("showNameView")->isVisible(); }));
     EXPECT_TRUE(spinUntil([&] { return editor->view()->isEnabled(); }));
+}
+
+TEST_F(Columns, ScreenReadersHearAtOnceWhatGoesWrong) {
+    show = blank();
+    auto* spoken = window().window()->findChild<SpokenNotice*>();
+    ASSERT_TRUE(spoken);
+    EXPECT_EQ(QAccessible::queryAccessibleInterface(spoken)->role(), QAccessible::Notification);
+    for (const char* text : {"The disk is full", "The line is down"}) {
+        show->showController->troubles->tell(text, {.text = text, .kind = Trouble::Kind::Event});
+        EXPECT_TRUE(spinUntil([&] { return spoken->accessibleName().contains(text); })) << text;
+    }
+    EXPECT_FALSE(spoken->accessibleName().contains("disk")) << "that was told before";
 }
 
 TEST_F(Columns, StopShowCallsOffACountdown) {

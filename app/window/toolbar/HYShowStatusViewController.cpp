@@ -3,7 +3,6 @@
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/base/uikit/controls/kit/FigureLabel.h"
 #include "app/base/uikit/controls/kit/TroubleRows.h"
-#include "app/core/document/ShowTroubles.h"
 #include "app/core/engines/HYProgramRenderingEngine.h"
 #include "app/core/show/HYShowController.h"
 #include "app/core/show/HYShowMetadata.h"
@@ -13,6 +12,7 @@
 #include "platform/threads/MainThread.h"
 #include "platform/ui/Images.h"
 #include "platform/ui/Popover.h"
+#include "platform/ui/SpokenNotice.h"
 
 #include <QHBoxLayout>
 #include <QPainter>
@@ -77,6 +77,7 @@ QWidget* HYShowStatusViewController::loadView() {
 
     auto* view = new HYShowStatusView;
     view->setFixedSize(220, 32);
+    spoken_ = new SpokenNotice(view);
     auto* row = new QHBoxLayout(view);
     row->setContentsMargins(margin, 0, margin, 0);
     row->setSpacing(0);
@@ -137,6 +138,9 @@ void HYShowStatusViewController::updateTroubles() {
     const auto show = document_.lock();
     if (!show) return;
     const NamedTroubles all = show->attachment<ShowTroubles>()->shown();
+    QStringList news;
+    for (const NamedTrouble& one : all.without(std::exchange(told_, all))) news.append(one.text());
+    if (!news.isEmpty()) spoken_->tell(news.join(u'\n'));
     troubleSign_->setToolTip(all.toolTip());
     if (!all.isEmpty()) {
         const HYTheme& theme = HYTheme::sharedTheme();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/core/document/ShowTroubles.h"
 #include "platform/threads/Queue.h"
 #include "platform/ui/ViewController.h"
 
@@ -11,6 +12,7 @@ class Button;
 class HYPerformanceMeter;
 class Popover;
 class Show;
+class SpokenNotice;
 
 // The middle of the toolbar: the show's title or, while it runs, its clock; how busy the program's engine is, and a
 // sign while anything is wrong with the show, which opens the list of it.
@@ -37,6 +39,8 @@ private:
     Button* troubleSign_ = nullptr;
     QWidget* thermometer_ = nullptr;
     Ref<Popover> troubleList_;
+    SpokenNotice* spoken_ = nullptr;
+    NamedTroubles told_;
     HYPerformanceMeter* renderPerformanceMeter_ = nullptr;
     Timer showTimer_;
     std::vector<Token> observations_;
