@@ -1,5 +1,6 @@
 #include "platform/ui/OutlineView.h"
 
+#include "platform/ui/KeyboardFrame.h"
 #include "platform/ui/MeantClicks.h"
 #include "platform/ui/Menu.h"
 
@@ -33,6 +34,7 @@ OutlineView::OutlineView(QWidget* parent) : QAbstractScrollArea(parent) {
     glide_.setDuration(glideMilliseconds);
     glide_.setEasingCurve(QEasingCurve::OutCubic);
     connect(&glide_, &QVariantAnimation::valueChanged, this, &OutlineView::placeViews);
+    new KeyboardFrame(this);
 }
 
 OutlineView::~OutlineView() = default;

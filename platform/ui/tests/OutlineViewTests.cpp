@@ -1,5 +1,6 @@
 #include "platform/object/Property.h"
 #include "platform/testing/Testing.h"
+#include "platform/ui/KeyboardFrame.h"
 #include "platform/ui/OutlineView.h"
 
 #include <QLabel>
@@ -192,6 +193,26 @@ TEST(OutlineView, HasTheKeyboardAfterARowThatHadIt) {
     source.top.removeLast();
     view->updateChildren();
     EXPECT_EQ(window.focusWidget(), view);
+}
+
+TEST(OutlineView, HasAFrameAfterTabHasBroughtTheKeyboard) {
+    OutlineView view;
+    view.resize(300, 240);
+    view.show();
+    const auto* frame = view.findChild<KeyboardFrame*>();
+    ASSERT_TRUE(frame);
+    EXPECT_EQ(frame->size(), view.size());
+    for (const auto& [reason, isFramed] : {std::pair(Qt::TabFocusReason, true),
+                                           {Qt::MouseFocusReason, false},
+                                           {Qt::OtherFocusReason, false},
+                                           {Qt::BacktabFocusReason, true},
+                                           {Qt::MenuBarFocusReason, true}}) {
+        QFocusEvent comes(QEvent::FocusIn, reason), goes(QEvent::FocusOut, reason);
+        QCoreApplication::sendEvent(&view, &comes);
+        EXPECT_EQ(frame->isVisible(), isFramed) << int(reason);
+        QCoreApplication::sendEvent(&view, &goes);
+        EXPECT_FALSE(frame->isVisible()) << int(reason);
+    }
 }
 
 TEST(OutlineView, KeepsItsPlaceWhenSomethingOfNoUseComesOverItsEdge) {

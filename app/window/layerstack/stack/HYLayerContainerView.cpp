@@ -15,6 +15,7 @@
 #include "platform/ui/Alert.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/DragHint.h"
+#include "platform/ui/KeyboardFrame.h"
 #include "platform/ui/MeantClicks.h"
 
 #include <QDragEnterEvent>
@@ -38,6 +39,7 @@ HYLayerContainerView::HYLayerContainerView(const Ref<Show>& show, QWidget* paren
         "The Layer Stack composes video for the Program Output. Click the '+' button to add a Layer. Layers at the top "
         "of the Layer Stack are in front and cover Layers at the bottom of the stack.",
         "HYHTLayerStack");
+    new KeyboardFrame(this);
 
     glide_.setStartValue(0.0);
     glide_.setEndValue(1.0);

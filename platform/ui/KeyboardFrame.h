@@ -1,0 +1,22 @@
+#pragma once
+
+#include <QWidget>
+
+namespace vela {
+
+// Frames a list that has the keyboard, once Tab has brought it there: its rows look the same without it. After a click
+// into the list nobody asks where the keyboard is. The list owns it.
+class KeyboardFrame : public QWidget {
+    Q_OBJECT
+public:
+    explicit KeyboardFrame(QWidget* list);
+
+protected:
+    bool eventFilter(QObject* list, QEvent* event) override;
+    void paintEvent(QPaintEvent*) override;
+
+private:
+    bool isByTab_ = false;
+};
+
+} // namespace vela
