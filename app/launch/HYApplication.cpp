@@ -210,11 +210,13 @@ bool HYApplication::notify(QObject* receiver, QEvent* event) {
         }
         if (type == QEvent::KeyRelease && receiver->isWindowType())
             heldKeys.noteRelease(*static_cast<QKeyEvent*>(event));
-        // The window system gives a key to the window, which passes it to the focused view and its owners. One that is
-        // being recorded goes nowhere else.
-        if (type != QEvent::KeyPress || !receiver->isWindowType() || !keyHandler_ || !HYMenu::eventTriggersEnabled())
+        // The window system gives a key to the window, which passes it to the focused view and its owners.
+        if (type != QEvent::KeyPress || !receiver->isWindowType() || !keyHandler_)
             return QApplication::notify(receiver, event);
-        return carry(*static_cast<QKeyEvent*>(event), static_cast<QWindow*>(receiver));
+        auto& key = *static_cast<QKeyEvent*>(event);
+        if (HYMenu::eventTriggersEnabled()) return carry(key, static_cast<QWindow*>(receiver));
+        // One that is being recorded goes nowhere else. The one that has begun the recording may still be down.
+        return heldKeys.marked(key).isAutoRepeat() || QApplication::notify(receiver, event);
     } catch (const std::exception& thrown) {
         reportException(described(thrown));
         return true; // it counts as delivered

@@ -316,6 +316,21 @@ TEST_F(Keyboard, WhatWasMeantForAFieldIsNoHotKey) {
     }));
 }
 
+TEST_F(Keyboard, TheKeyThatBeginsARecordingIsNotRecorded) {
+    HYThemeSRRecorderControl recorder(window);
+    recorder.show();
+    recorder.setFocus(Qt::TabFocusReason);
+    ASSERT_TRUE(spinUntil([&] { return keyHolderOf(&recorder) != KeyHolder::Missed; }, 5000));
+    for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease, QEvent::KeyPress}) { // held, as the display tells it
+        QKeyEvent key(type, Qt::Key_Return, Qt::NoModifier, 36, 0, 0);
+        key.setTimestamp(1000);
+        QCoreApplication::sendEvent(window->windowHandle(), &key);
+    }
+    EXPECT_FALSE(HYMenu::eventTriggersEnabled()) << "it still waits for a key";
+    EXPECT_TRUE(recorder.keyCombo().isEmpty());
+    press(Qt::Key_Escape);
+}
+
 TEST_F(Keyboard, WhoTypesGoesOnWhenAPhoneStartsTheShow) {
     const std::pair<const char*, std::function<QString()>> names[] = {
         {"editLayerName:", [&] { return edited->name(); }},
