@@ -83,10 +83,8 @@ Result<void> MovieFileWriter::begin() {
         movie_->setMetadata(texts);
     }
     const QString path = url_.toLocalFile();
-    if (const auto volume = volumeOf(path), home = volumeOf(QDir::homePath()); volume) {
-        if (volume->largestFile) largestSize_ = std::min<int64_t>(largestSize_, *volume->largestFile - waitingLimit);
-        if (home && home->identifier == volume->identifier) leastRoom_ = std::max<int64_t>(leastRoom_, 1);
-    }
+    if (const auto volume = volumeOf(path); volume && volume->largestFile)
+        largestSize_ = std::min<int64_t>(largestSize_, *volume->largestFile - waitingLimit);
     TRY(createNewFile(path));
     auto started = movie_->start(path);
     if (!started) QFile::remove(path);
@@ -146,8 +144,8 @@ void MovieFileWriter::checkPlace() {
     if (Clock::now() - checkedPlace_ < betweenLooks) return;
     checkedPlace_ = Clock::now();
     if (!movie_->isDiskThere()) return endWithError(diskError(ENODEV, url_.toLocalFile()));
-    if (lacksRoom()) return askForNextFile(diskError(ENOSPC, url_.toLocalFile()));
     // Before the disk refuses more: what still waits would be lost.
+    if (lacksRoom()) return askForNextFile(diskError(ENOSPC, url_.toLocalFile()));
     if (movie_->bytesWritten() + waitingBytes_ > largestSize_)
         return askForNextFile(diskError(EFBIG, url_.toLocalFile()));
     const QString path = url_.toLocalFile(), now = movie_->path();
@@ -173,11 +171,13 @@ void MovieFileWriter::askForNextFile(const Error& reason) {
     tellDelegate([reason](auto& delegate, auto& writer) { delegate.writerDidFinishWithError(writer, reason); });
 }
 
-// Only where others need some of it: any other disk is filled up.
-bool MovieFileWriter::lacksRoom() const {
-    if (leastRoom_ == 0) return false;
+// Several recordings may fill one disk: until all of them have looked and are closed, up to twice as much is written as
+// since the last look. What another program has taken at once tells nothing.
+bool MovieFileWriter::lacksRoom() {
     const auto volume = volumeOf(url_.toLocalFile());
-    return volume && volume->availableBytes >= 0 && volume->availableBytes < leastRoom_;
+    if (!volume || volume->availableBytes < 0) return false;
+    const int64_t room = volume->availableBytes, used = std::max<int64_t>(std::exchange(room_, room) - room, 0);
+    return room - std::min<int64_t>(2 * used, waitingLimit) - waitingBytes_ < leastRoom_;
 }
 
 // The system keeps a deleted file for as long as it is open. To write a long one again takes a while, and the recording

@@ -9,9 +9,8 @@ namespace vela {
 // What writers of movie and sound files have in common. While it records, the file plays up to about a second ago; when
 // the finish handler runs it is closed and complete. A file that exists is never touched. A recording whose file is
 // moved or deleted tells `FileGone` within seconds: it is whole in its new place, and what was deleted is written
-// again. One that is about to grow larger than its disk takes tells `EFBIG`, and one that has filled the disk of the
-// user's home folder, but for what others need there, `ENOSPC`: both are whole, too. All take what comes until they are
-// finished.
+// again. One that is about to grow larger than its disk takes tells `EFBIG`, and one whose disk is about to be full
+// `ENOSPC`: both are whole, too. All take what comes until they are finished.
 class MovieFileWriter : public EncodingWriter {
 public:
     ~MovieFileWriter() override;
@@ -46,7 +45,7 @@ private:
     void tellSize();
     void checkPlace();
     void askForNextFile(const Error& reason);
-    bool lacksRoom() const;
+    bool lacksRoom();
     void writeAgain(int deletedFile, CompletionHandler written);
 
     const QUrl url_;
@@ -59,7 +58,9 @@ private:
     std::atomic<bool> isStuck_{false};
     std::unique_ptr<MovieWriter> movie_; // while the file is open; this and the rest belong to the output queue
     int videoTrack_ = -1, audioTrack_ = -1;
-    int64_t toldSize_ = 0, largestSize_ = INT64_MAX, leastRoom_ = 0;
+    int64_t toldSize_ = 0, largestSize_ = INT64_MAX;
+    int64_t leastRoom_ = 32 << 20; // for the index of a whole day
+    int64_t room_ = 0;             // on the disk, at the last look
     Clock::time_point checkedPlace_ = Clock::now();
     bool hasSamples_ = false;
     Error failure_;

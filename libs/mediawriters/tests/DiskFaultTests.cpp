@@ -174,7 +174,6 @@ TEST(DiskFault, AFileThatGetsTooLargeForItsDiskEndsInTime) {
     EXPECT_NEAR(shortestTrack(path), given, 3); // which are fed in a tenth of a second
 }
 
-// As on the disk of the home folder, which others need, too.
 TEST(DiskFault, ARecordingEndsWholeWhileThereIsStillSomeRoom) {
     QTemporaryDir folder;
     const QString path = folder.filePath("last.mov");
@@ -186,6 +185,25 @@ TEST(DiskFault, ARecordingEndsWholeWhileThereIsStillSomeRoom) {
     ASSERT_EQ(recording.listener->all().size(), 1);
     EXPECT_TRUE(recording.listener->all().first().is(PosixErrorDomain, ENOSPC));
     EXPECT_TRUE(isPlainMovie(path));
+}
+
+// What it could not take any more would be missing between this file and the next.
+TEST(DiskFault, ARecordingLosesNothingWhenItsDiskGetsFull) {
+    const QTemporaryDir disk;
+    if (QProcess::execute("mount", {"-t", "tmpfs", "-o", "size=32m", "stick", disk.path()}) != 0)
+        GTEST_SKIP() << "no such volumes here";
+    const Token unmounted([&] { QProcess::execute("umount", {"-l", disk.path()}); });
+    const QString path = disk.filePath("last.mov");
+    Recording recording(path);
+    ASSERT_TRUE(start(*recording.writer));
+    recording.feedUntilError();
+    recording.feed.to(*recording.writer, 300); // until its output has another file
+    EXPECT_TRUE(finish(*recording.writer));
+    ASSERT_EQ(recording.listener->all().size(), 1);
+    EXPECT_TRUE(recording.listener->all().first().is(PosixErrorDomain, ENOSPC));
+    EXPECT_TRUE(isPlainMovie(path));
+    const double given = recording.feed.frameDuration.seconds() * double(recording.feed.frames);
+    EXPECT_NEAR(shortestTrack(path), given, 3); // which are fed in a tenth of a second
 }
 
 TEST(DiskFault, ADiskThatIsBusyForLongHoldsUpNobody) {
