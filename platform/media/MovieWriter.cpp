@@ -10,6 +10,7 @@
 #include "platform/threads/Log.h"
 #include "platform/threads/Queue.h"
 
+#include <QDateTime>
 #include <QFile>
 #include <QFileInfo>
 #include <QtEndian>
@@ -74,6 +75,9 @@ void describeStream(AVStream& stream, const FormatDescription& format) {
         parameters.color_primaries = AVCOL_PRI_BT709;
         parameters.color_trc = AVCOL_TRC_BT709;
         parameters.color_space = parameters.height <= 576 ? AVCOL_SPC_SMPTE170M : AVCOL_SPC_BT709;
+        // Of 720 × 576 and 1440 × 1080 pixels editors think that they are no squares, unless they are told.
+        stream.sample_aspect_ratio = parameters.sample_aspect_ratio = {1, 1};
+        parameters.field_order = AV_FIELD_PROGRESSIVE;
         // Editors look for alpha only where the film says that it has some.
         if (format.subtype == fourCharCode("ap4h") || format.subtype == fourCharCode("ap4x"))
             parameters.bits_per_coded_sample = 32;
@@ -182,6 +186,8 @@ void MovieWriter::State::complete(std::function<void(const Error&)> failed) {
 }
 
 Result<void> MovieWriter::State::open() {
+    const QString now = QDateTime::currentDateTimeUtc().toString(Qt::ISODate);
+    av_dict_set(&context->metadata, "creation_time", now.toUtf8(), 0);
     auto* buffer = static_cast<unsigned char*>(av_malloc(bufferSize));
     const auto write = [](void* state, auto* bytes, int size) { // FFmpeg 7 hands out constant ones
         return static_cast<State*>(state)->writeBytes(bytes, size);

@@ -7,6 +7,7 @@
 #include "platform/media/VideoEncoder.h"
 #include "platform/testing/Testing.h"
 
+#include <QDateTime>
 #include <QtEndian>
 #include <cmath>
 
@@ -201,6 +202,21 @@ TEST(MovieWriter, TellsEditorsWhetherAFilmHasAlpha) {
         ASSERT_TRUE(file.open(QFile::ReadOnly));
         const QByteArray bytes = file.readAll();
         EXPECT_EQ(qFromBigEndian<quint16>(bytes.constData() + bytes.indexOf(codec) + depthAt), depth) << codec;
+    }
+}
+
+TEST(MovieWriter, TellsEditorsTheShapeOfItsPixelsAndWhenItWasRecorded) {
+    Clips clips;
+    for (const char* name : {"a.mov", "b.mp4"}) {
+        const QString path = clips.path(name);
+        const QDateTime begin = QDateTime::currentDateTimeUtc().addSecs(-1); // it tells whole ones
+        ASSERT_TRUE(record(path, {"", fourCharCode("avc1"), {}}));
+        const QString told = run("ffprobe -v error -of default=nw=1:nk=1 -show_entries "
+                                 "stream=sample_aspect_ratio:format_tags=creation_time " +
+                                 path);
+        EXPECT_TRUE(told.startsWith("1:1\n")) << qPrintable(told);
+        const QDateTime recorded = QDateTime::fromString(told.section('\n', 1, 1).left(19) + 'Z', Qt::ISODate);
+        EXPECT_TRUE(recorded >= begin && recorded <= QDateTime::currentDateTimeUtc()) << qPrintable(told);
     }
 }
 
