@@ -61,6 +61,8 @@ public:
     // Works off what was appended, closes, then answers. What is appended later is ignored.
     virtual void finishWithCompletionHandler(CompletionHandler handler) = 0;
 
+    // Whether it takes samples: also when it wants to be finished, but not once it has ended by itself.
+    virtual bool isRunning() const { return false; }
     virtual PixelFormat requiredPixelFormatType() const { return PixelFormat::BGRA; }
     // Whether BGRX will do as well.
     virtual bool takesPicturesWithoutAlpha() const { return false; }

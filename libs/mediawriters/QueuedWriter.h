@@ -10,6 +10,7 @@ public:
     void startWithCompletionHandler(CompletionHandler handler) final;
     void appendSampleBuffer(const SampleBufferRef& sample) final;
     void finishWithCompletionHandler(CompletionHandler handler) final;
+    bool isRunning() const final { return state_ == State::Running; }
 
 protected:
     explicit QueuedWriter(const QString& queueLabel)

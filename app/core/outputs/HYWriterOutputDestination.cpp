@@ -131,7 +131,9 @@ QList<HYSourceUse> HYWriterOutputDestination::uses(const Ref<HYSource>& source) 
 }
 
 void HYWriterOutputDestination::videoProviderProvidesVideoFrame(HYVideoProvider&, const FrameSupplier& supplier) {
-    if (const auto dispatcher = outputDispatcher()) dispatcher->addFrameFromProvider(supplier);
+    auto dispatcher = outputDispatcher();
+    if (!dispatcher) dispatcher = former_();
+    if (dispatcher) dispatcher->addFrameFromProvider(supplier);
 }
 
 void HYWriterOutputDestination::outputDispatcherDidFinishWithError(HYOutputDispatcher& dispatcher, const Error& error) {
@@ -140,8 +142,10 @@ void HYWriterOutputDestination::outputDispatcherDidFinishWithError(HYOutputDispa
         finishStart(error ? error : HYOutputDestinationError::errorWithCode(HYOutputDestinationError::Unknown));
     } else if (outputDispatcher().get() == &dispatcher) {
         runDidFail(error);
-    } else if (error) { // one that was stopped before does not end the next run
-        logError(error);
+    } else {
+        // One that was stopped before does not end the next run, and one that fails now is where that begins.
+        if (former_().get() == &dispatcher) stopFormer();
+        if (error) logError(error);
     }
 }
 
@@ -153,8 +157,8 @@ void HYWriterOutputDestination::beginRun(bool, const Done& begun) {
     startRun([begun](const Result<void>& result) { begun(result.error()); });
 }
 
-void HYWriterOutputDestination::endRun(const Error&, bool, const Done& ended) {
-    stopRun([](const Result<void>&) {});
+void HYWriterOutputDestination::endRun(const Error&, bool goesOn, const Done& ended) {
+    stopRun([](const Result<void>&) {}, goesOn);
     ended({});
 }
 
@@ -187,6 +191,7 @@ void HYWriterOutputDestination::startDispatcher() {
 
 void HYWriterOutputDestination::finishStart(const Result<void>& result) {
     const auto start = std::exchange(start_, nullptr);
+    stopFormer();
     if (result)
         outputDispatcher = start->dispatcher;
     else
@@ -194,13 +199,27 @@ void HYWriterOutputDestination::finishStart(const Result<void>& result) {
     start->started(result);
 }
 
-void HYWriterOutputDestination::stopRun(Completion closed) {
+void HYWriterOutputDestination::stopRun(Completion closed, bool goesOn) {
     auto dispatcher = outputDispatcher();
+    if (goesOn && dispatcher && dispatcher->writer()->isRunning()) {
+        formerClosed_ = std::move(closed);
+        former_ = dispatcher;
+        outputDispatcher = nullptr;
+        return;
+    }
     if (const auto start = std::exchange(start_, nullptr)) dispatcher = start->dispatcher;
     stopProviders();
+    stopFormer();
     if (!dispatcher) return closed({});
     dispatcher->stopWithCompletionHandler(std::move(closed));
     outputDispatcher = nullptr;
+}
+
+void HYWriterOutputDestination::stopFormer() {
+    const auto former = former_();
+    if (!former) return;
+    former->stopWithCompletionHandler(std::exchange(formerClosed_, {}));
+    former_ = nullptr;
 }
 
 void HYWriterOutputDestination::stopProviders() {

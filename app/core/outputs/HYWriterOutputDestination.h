@@ -54,8 +54,9 @@ protected:
     // it, and sets `outputDispatcher`. After a failure nothing runs. The output is kept until `started` was called,
     // which it is not after `stopRun`.
     void startRun(Completion started);
-    // Nothing runs any more when this returns. `closed` is called when the writer is closed, with what it had to say.
-    void stopRun(Completion closed);
+    // Nothing runs any more when this returns, unless the output goes on: then a writer that still can takes what comes
+    // until the next run has begun, or can't. `closed` is called when the writer is closed, with what it had to say.
+    void stopRun(Completion closed, bool goesOn = false);
     // Once a second while it is live, and when it has ended: tells what the operator would else learn too late.
     virtual void lookAfterRun();
     virtual Trouble troubleWithSpeed() const;
@@ -68,11 +69,14 @@ private:
     void startDispatcher();
     void finishStart(const Result<void>& result);
     void stopProviders();
+    void stopFormer();
     void tellOfSound();
 
     Ref<HYVideoProvider> videoProvider_;
     Ref<HYAudioProvider> audioProvider_;
     std::shared_ptr<Start> start_;
+    Property<Ref<HYOutputDispatcher>> former_{this, "formerDispatcher"}; // takes frames until there is the next one
+    Completion formerClosed_;
     std::vector<Token> observations_;
     Timer watch_; // while it is live
 };

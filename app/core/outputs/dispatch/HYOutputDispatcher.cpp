@@ -16,6 +16,7 @@
 
 #include <cmath>
 #include <mutex>
+#include <thread>
 
 namespace vela {
 
@@ -24,6 +25,7 @@ namespace {
 constexpr Seconds soundInterval(0.04);
 constexpr Seconds performanceInterval(5);
 constexpr double firstFramePatience = 3; // s; then the sound begins alone
+constexpr double formerPatience = 8;     // s for the end of the former file; the engine keeps its sound for ten
 constexpr double together = 1;           // s; recordings that are asked for within it begin at one moment
 constexpr double repeatPatience = 0.25;  // s that an enforced rate waits for a frame before it repeats the last
 constexpr double longestRepeat = 2;      // s; of a longer pause only the end is filled
@@ -193,6 +195,9 @@ void HYOutputDispatcher::dropFrame() {
 }
 
 uint64_t HYOutputDispatcher::beginOfRecording(uint64_t moment) const {
+    // The former file ends when this one is ready, and has the last pictures a moment later.
+    for (int i = 0; formerEnd_ && *formerEnd_ == 0 && i < 200; ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
     const uint64_t formerEnd = formerEnd_ ? formerEnd_->load() : 0;
     return formerEnd ? formerEnd : commonBegin(askedFor_, moment);
 }
@@ -210,9 +215,9 @@ void HYOutputDispatcher::take(const RenderedFrameRef& frame, uint64_t arrival, b
     int missed = 0; // pictures since the beginning, for which the first one stands in
     if (!begin_) {
         const uint64_t begin = isRecording() ? beginOfRecording(moment) : moment;
-        if (moment < begin) return; // the others begin with a later one, or the former file has it
+        missed = int(std::lround(double(int64_t(moment - begin)) / 1e9 / duration.seconds()));
+        if (missed < 0) return; // the others begin with a later one, or the former file has it
         beginAt(begin);
-        missed = int(std::lround(double(moment - begin) / 1e9 / duration.seconds()));
         // By whole pictures before this one, so that each of the next has its slot to both sides.
         begin_ = moment - uint64_t((duration * missed).seconds() * 1e9);
     }
@@ -282,7 +287,11 @@ void HYOutputDispatcher::tick() {
     const uint64_t now = hostTime();
     if (!begin_) {
         const auto provider = videoProvider_.lock();
-        const double patience = provider && provider->hasVideo() ? firstFramePatience : isRecording() ? together : 0;
+        const bool isFormerOpen = formerEnd_ && *formerEnd_ == 0; // the main thread, which ends it, is busy
+        const double patience = isFormerOpen                       ? formerPatience
+                                : provider && provider->hasVideo() ? firstFramePatience
+                                : isRecording()                    ? together
+                                                                   : 0;
         if (double(now - runningSince_) / 1e9 <= patience) return;
         // The engine keeps what was heard meanwhile.
         beginAt(isRecording() ? beginOfRecording(runningSince_) : now);

@@ -52,6 +52,7 @@ public:
     std::vector<SampleBufferRef> pictures() { return std::lock_guard(mutex_), pictures_; }
     std::vector<SampleBufferRef> sound() { return std::lock_guard(mutex_), sound_; }
 
+    bool isRunning() const override { return true; }
     QUrl URL() const override { return file; }
 
     bool holdsStart = false;
@@ -82,6 +83,7 @@ public:
     QString errorRecoveryMessage() const override { return advice; }
 
     QString advice = "Change the tape.";
+    bool hasMoreTapes = false;
 
     Ref<KeepingWriter> next = make<KeepingWriter>();
 
@@ -91,6 +93,9 @@ protected:
     }
     Ref<HYOutputDestinationSettings> makeSettings() override {
         return make<TapeSettings>(context(), videoProvider(), audioProvider());
+    }
+    std::optional<GoingOn> goesOnAfter(const Error&) override {
+        return hasMoreTapes ? std::optional(GoingOn()) : std::nullopt;
     }
 };
 
@@ -426,6 +431,60 @@ TEST_F(Outputs, ARecordingThatGoesOnInANewFileLosesNoSound) {
         EXPECT_NEAR(recorded, double(*formerEnd - begin) / 1e9, 0.001) << file;
         slot += 15; // the next one takes half a second to begin
     }
+}
+
+// Nor pictures: a slow stick needs a while for the next file, and the former one takes what comes meanwhile.
+TEST_F(Outputs, ARecordingThatGoesOnInANewFileLosesNoPicture) {
+    const auto output = add();
+    const auto first = output->next, second = make<KeepingWriter>();
+    second->holdsStart = true;
+    output->hasMoreTapes = true;
+    const uint64_t begin = hostTime() + uint64_t(60e9); // so that none is ever overdue
+    const auto play = [&](int slot) {
+        const auto frame = std::make_shared<HYRenderedVideoFrame>(PixelBuffer::create({slot + 1, 2}),
+                                                                  begin + uint64_t(slot * 1e9 / 30), 0,
+                                                                  MediaTime(slot, 30), MediaTime(1, 30));
+        output->videoProviderProvidesVideoFrame(*output->videoProvider(), [frame] { return frame; });
+    };
+    output->start();
+    ASSERT_TRUE(spinUntil([&] { return output->isLive(); }));
+    play(0);
+    output->next = second;
+    first->fail(Error("test", 1));
+    ASSERT_TRUE(spinUntil([&] { return !output->isLive(); }));
+    for (const int slot : {1, 2}) play(slot);
+    EXPECT_TRUE(spinUntil([&] { return first->pictures().size() == 3; }));
+    ASSERT_TRUE(spinUntil([&] { return second->answerStart({}); }));
+    ASSERT_TRUE(spinUntil([&] { return output->isLive(); }));
+    play(3);
+    EXPECT_TRUE(spinUntil([&] { return second->pictures().size() == 1 && first->isClosed; }));
+    EXPECT_EQ(first->pictures().size(), 3u);
+
+    // A picture comes a little sooner or later than the one before has told.
+    const auto film = make<KeepingWriter>();
+    film->file = QUrl::fromLocalFile("/film.mov");
+    const auto dispatcher = run(film, 0, std::make_shared<std::atomic<uint64_t>>(begin + uint64_t(0.11e9)));
+    for (const int slot : {2, 3, 4}) give(*dispatcher, begin, slot, {1, 30}); // the second a hundredth before that
+    stop(dispatcher);
+    ASSERT_EQ(film->pictures().size(), 2u);
+    EXPECT_EQ(film->pictures()[0]->image->width() - 1, 3);
+}
+
+TEST_F(Outputs, AStopWhileTheNextFileIsOpenedClosesBoth) {
+    const auto output = add();
+    const auto first = output->next, second = make<KeepingWriter>();
+    second->holdsStart = true;
+    output->hasMoreTapes = true;
+    output->start();
+    ASSERT_TRUE(spinUntil([&] { return output->isLive(); }));
+    output->next = second;
+    first->fail(Error("test", 1));
+    ASSERT_TRUE(spinUntil([&] { return !output->isLive(); }));
+    EXPECT_FALSE(first->isClosed.load());
+    output->stop();
+    EXPECT_FALSE(output->isActive());
+    EXPECT_TRUE(spinUntil([&] { return first->isClosed && second->isClosed; }));
+    EXPECT_TRUE(second->answerStart({}));
 }
 
 TEST_F(Outputs, AStartThatIsPendingRefusesAnotherAndIsEndedByAStop) {

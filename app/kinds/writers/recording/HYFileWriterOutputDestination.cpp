@@ -216,13 +216,14 @@ void HYFileWriterOutputDestination::endRun(const Error& reason, bool goesOn, con
     const bool wasDiskGone = isDiskGone(reason);
     if (wasDiskGone) dispatcher->setDelegate({});
     ++take->closing;
-    stopRun([self = refOf(this), take, files, reason, wasDiskGone](const Result<void>& closed) {
+    const auto didClose = [self = refOf(this), take, files, reason, wasDiskGone](const Result<void>& closed) {
         --take->closing;
         if (!closed && closed.error() != reason && !wasDiskGone) self->logError(closed.error());
         const QUrl file = take->files[files - 1];
         HYRecordingManager::sharedManager().recordingDidEnd(file, !wasDiskGone && !isDiskGone(closed.error()));
         self->fileDidClose(*take, files);
-    });
+    };
+    stopRun(didClose, goesOn);
     recordSettings()->folderInUse = QString();
     if (!reason && isElsewhere_)
         tellNews(QStringLiteral("The folder \"%1\" does not have the whole recording.").arg(recordSettings()->folder()),
