@@ -17,6 +17,7 @@
 #include <QKeyEvent>
 #include <QMenuBar>
 #include <QScreen>
+#include <QThread>
 #include <QWindow>
 #include <gtest/gtest.h>
 
@@ -163,6 +164,17 @@ TEST_F(Fullscreen, AnswersEachStartAndEachStopAsAllOutputsDo) {
 }
 
 // As in a hall whose show starts by itself, before anybody has switched the projector on.
+TEST_F(Fullscreen, DoesNotComeBackWhenItIsStoppedInTheMiddleOfSomethingElse) {
+    const Screens screens({{"Desk", "640/100x800/100+0+0"}, {"Hall", "640/100x800/100+640+0"}});
+    output->settings->setValueForKey("screenName", "Hall");
+    output->start();
+    ASSERT_TRUE(pictureWindow());
+    output->stop();
+    QThread::sleep(1); // it looked after its screen twice a second
+    QCoreApplication::processEvents();
+    EXPECT_FALSE(pictureWindow());
+}
+
 TEST_F(Fullscreen, WaitsForAScreenThatIsMissingAndTakesNoOther) {
     output->settings->setValueForKey("screenName", "Hall");
     output->start();

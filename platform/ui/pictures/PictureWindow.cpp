@@ -115,6 +115,13 @@ void PictureWindow::followScreen() {
     if (onScreenChange) onScreenChange();
 }
 
+void PictureWindow::end() {
+    watch_.stop();
+    disconnect(qGuiApp, nullptr, this, nullptr);
+    hide();
+    deleteLater();
+}
+
 PictureWindow::Inlet PictureWindow::inlet() {
     if (presenter_) return [presenter = presenter_](auto picture) { presenter->present(std::move(picture)); };
     return [waiting = waiting_](std::function<PixelBufferRef()> picture) {

@@ -36,7 +36,10 @@ public:
     // all are covered.
     static const QScreen* freeScreen();
 
-    // The user has pressed Escape. Nothing else dismisses the window, and it stays until it is deleted.
+    // Takes it off its screen for good. It is deleted when all that goes on now is over.
+    void end();
+
+    // The user has pressed Escape. Nothing else dismisses the window, and it stays until it is ended.
     std::function<void()> onDismiss;
     // The window has gone with its screen, come back with it (`isVisible` tells), or moved with it.
     std::function<void()> onScreenChange;

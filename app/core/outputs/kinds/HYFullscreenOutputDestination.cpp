@@ -398,8 +398,7 @@ void HYFullscreenOutputDestination::endRun(const Error&, bool, const Done& ended
         std::lock_guard lock(mutex_);
         inlet_ = nullptr;
     }
-    if (window_) window_->hide();
-    if (window_) std::exchange(window_, nullptr)->deleteLater(); // it may be the one that calls
+    if (window_) std::exchange(window_, nullptr)->end();
     moveWindowsBack();
     hasScreen_ = false;
     troubles->withdraw("screen");
