@@ -229,7 +229,7 @@ Result<void> ShowPackage::takeOver(const ShowPackage& fresh) const {
     const FileDescriptor folder(::open(QFile::encodeName(path_).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
     if (folder < 0) return posixError(errno, path_);
     const ShowPackage held(QStringLiteral("/proc/self/fd/%1").arg(int(folder)));
-    const QString media = QFileInfo(mediaFolderInPackage(path_)).fileName() + '/';
+    const QString media = QFileInfo(mediaFolderInPackage(path_)).fileName();
     const auto filesIn = [](const ShowPackage& package) {
         QStringList names;
         for (QDirIterator files(package.path(), QDir::Files | QDir::Hidden | QDir::System,
@@ -251,8 +251,13 @@ Result<void> ShowPackage::takeOver(const ShowPackage& fresh) const {
         if (done) done = replaceItem(place, fresh.path() + '/' + name);
         if (!done) return posixError(int(done.error().code()), path_ + '/' + name);
     }
-    for (const QString& name : filesIn(held))
-        if (!name.startsWith(media) && !names.contains(name)) (void)removeItem(held.path() + '/' + name);
+    // What a save before has put there goes. All else is somebody's: the history of the show, or what a sync client has
+    // kept of two computers that have saved at once.
+    for (const QString& name : filesIn(held)) {
+        const QString part = name.section('/', 0, 0);
+        const bool isOurs = part != media && QFileInfo(fresh.path() + '/' + part).isDir();
+        if (isOurs && !names.contains(name)) (void)removeItem(held.path() + '/' + name);
+    }
     removeAbandonedParts(held.path());
     return {};
 }

@@ -461,12 +461,17 @@ TEST_F(Saving, FilmsThatWereNotThereWhenTheShowWasOpenedStayInIt) {
     EXPECT_EQ(asked, QStringList());
 }
 
-TEST_F(Saving, FilmsThatNobodyHereKnowsOfStay) {
+// From another computer, from a sync client and from a version control.
+TEST_F(Saving, WhatOthersHavePutIntoTheFolderOfAShowStays) {
     storeNewsShow();
     const auto show = open(path);
-    ASSERT_TRUE(writeFileAtomically(path + "/Files/theirs.mov", "added on another computer"));
+    const QString former = "/Layers/former.qtz"; // which no document names any more
+    const QStringList theirs{"/Files/theirs.mov", "/Document (conflicted copy).plist", "/.git/refs/heads/main"};
+    ASSERT_TRUE(QDir().mkpath(path + "/.git/refs/heads"));
+    for (const QString& name : theirs + QStringList{former}) ASSERT_TRUE(writeFileAtomically(path + name, "theirs"));
     for (int time = 0; time < 2; ++time) EXPECT_TRUE(storeShow(show, url, HYDocument::Save));
-    EXPECT_TRUE(QFileInfo::exists(path + "/Files/theirs.mov"));
+    for (const QString& name : theirs) EXPECT_EQ(readFile(path + name).valueOr({}), "theirs") << qPrintable(name);
+    EXPECT_FALSE(QFileInfo::exists(path + former));
 }
 
 // On a share that can be stopped, so that a film stays on its way.
