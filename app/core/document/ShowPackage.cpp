@@ -8,6 +8,7 @@
 #include "libs/foundation/BundleInformation.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/FileDescriptor.h"
+#include "platform/data/FileLooks.h"
 #include "platform/data/Files.h"
 #include "platform/data/PropertyList.h"
 #include "platform/object/Try.h"
@@ -165,9 +166,14 @@ Result<void> ShowPackage::writeCompositions(const Compositions& kind, const Show
                                             QVariantMap& document) const {
     TRY(auto entries, kind.repository.propertyListRepresentationWithSavingDependencies(contents.dependencies, path_));
     for (const auto& kept : contents.unreadableCompositions) {
-        const QString path = path_ + '/' + kind.folder + '/' + kept.entry.value("filename").toString();
+        const QString name = kept.entry.value("filename").toString(), path = path_ + '/' + kind.folder + '/' + name;
         if (kept.key != kind.key || QFileInfo::exists(path)) continue; // it has been installed meanwhile
-        TRY(writeNew(path, kept.file));
+        // All of it may have come only since the show was opened.
+        const auto look = [former = ShowPackage(contents.formerPackage), folder = kind.folder, name] {
+            return former.compositionFile(folder, name);
+        };
+        const QByteArray now = lookAtFile(contents.formerPackage, playingPatience, look).value_or(QByteArray());
+        if (const QByteArray& file = now.isEmpty() ? kept.file : now; !file.isEmpty()) TRY(writeNew(path, file));
         entries.append(kept.entry);
     }
     document.insert(kind.key, entries);
@@ -206,6 +212,13 @@ Result<QByteArray> ShowPackage::store(ShowContents& contents, MediaProgress& pro
 QByteArray ShowPackage::fingerprint() const {
     const auto document = readFile(documentPath());
     return document ? QCryptographicHash::hash(*document, QCryptographicHash::Sha1) : QByteArray();
+}
+
+QByteArray ShowPackage::compositionFile(const QString& folder, const QString& name) const {
+    constexpr qint64 largest = 256 << 20;
+    const QString package = pathWithoutLinks(path_), file = pathWithoutLinks(path_ + '/' + folder + '/' + name);
+    const bool isInside = isPlainFileName(name) && !package.isEmpty() && file.startsWith(package + '/');
+    return isInside ? readFile(file, largest).valueOr({}) : QByteArray();
 }
 
 Result<void> ShowPackage::build(const Write& write,

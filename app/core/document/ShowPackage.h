@@ -45,6 +45,9 @@ public:
     Result<QByteArray> store(ShowContents& contents, MediaProgress& progress) const;
     // Tells the stored show from any other that is put in its place. Empty when there is none.
     QByteArray fingerprint() const;
+    // What the file of a composition holds that the document lists. Empty when it is not there, or when its name or a
+    // link leads out of the package: documents come from anybody.
+    QByteArray compositionFile(const QString& folder, const QString& name) const;
 
     // Has `write` make a package of this name elsewhere, and puts that in this one's place.
     using Write = std::function<Result<void>(const ShowPackage& fresh)>;

@@ -21,7 +21,6 @@
 #include "app/core/sources/repository/DocumentSources.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/core/undo/DocumentUndo.h"
-#include "platform/data/Files.h"
 #include "platform/data/PropertyList.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
@@ -35,7 +34,6 @@ namespace vela {
 namespace {
 
 constexpr int UnableToReadDocument = 3;
-constexpr qint64 LargestComposition = 256 << 20;
 
 NMProgressController& progress() {
     return NMProgressController::sharedController();
@@ -139,16 +137,14 @@ Result<void> ShowReader::readMedia() {
     return {};
 }
 
+// Also what is not there: it may still be on its way from another computer.
 void ShowReader::keepUnreadable(const ShowPackage::Compositions& kind) {
     for (const QVariant& each : list(kind.key)) {
         const QVariantMap entry = each.toMap();
-        const QString name = entry.value("filename").toString();
         const QString identifier = entry.value("compositionIdentifier").toString();
         if (kind.repository.templateForShow(refOf(&show_), identifier, entry.value("version").toDouble())) continue;
-        const QString path = pathWithoutLinks(package_.path() + '/' + kind.folder + '/' + name);
-        if (!isPlainFileName(name) || !path.startsWith(pathWithoutLinks(package_.path()) + '/')) continue;
-        if (const auto file = readFile(path, LargestComposition))
-            stored_.unreadableCompositions.append({kind.key, entry, *file});
+        const QByteArray file = package_.compositionFile(kind.folder, entry.value("filename").toString());
+        stored_.unreadableCompositions.append({kind.key, entry, file});
     }
 }
 

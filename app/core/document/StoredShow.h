@@ -10,7 +10,7 @@ struct StoredShow {
     struct Composition {
         QString key; // "layerTemplates", for one
         QVariantMap entry;
-        QByteArray file;
+        QByteArray file; // empty when it was not there
     };
 
     QVariantMap propertyList;

@@ -189,6 +189,29 @@ TEST_F(Saving, OpeningAndSavingChangesNothingNotEvenWhatIsNotUnderstood) {
     EXPECT_EQ(readFile(path + "/Layers/future.qtz").valueOr({}), "a composition of a later day");
 }
 
+// A sync client brings the files of a show one after the other, and some bring them bit by bit.
+TEST_F(Saving, ACompositionThatComesAfterTheShowWasOpenedStaysInIt) {
+    storeNewsShow();
+    editStored([](QVariantMap& document) {
+        document["layerTemplates"] =
+            document["layerTemplates"].toList()
+            << QVariantMap{{"compositionIdentifier", "org.example.late"}, {"version", 1.0}, {"filename", "late.qtz"}};
+    });
+    const QString late = path + "/Layers/late.qtz";
+    const QVariant listed = stored(path)["layerTemplates"];
+    for (const bool hasBegun : {false, true}) {
+        SCOPED_TRACE(hasBegun);
+        ASSERT_TRUE(hasBegun ? writeFileAtomically(late, "half") : Result<void>());
+        const auto show = open(path);
+        ASSERT_TRUE(storeShow(show, url, HYDocument::Save));
+        ASSERT_TRUE(writeFileAtomically(late, "a composition"));
+        ASSERT_TRUE(storeShow(show, url, HYDocument::Save));
+        EXPECT_EQ(readFile(late).valueOr({}), "a composition");
+        EXPECT_EQ(stored(path)["layerTemplates"], listed);
+        show->close();
+    }
+}
+
 TEST_F(Saving, WhatCanNotBeMadeWhenAShowOpensIsTold) {
     storeNewsShow();
     const auto whole = open(path);
