@@ -221,9 +221,13 @@ void MoviePlayback::openNextRound() {
     nextPath_ = film_.path();
     const auto promise = std::make_shared<std::promise<Opened>>();
     nextRound_ = promise->get_future();
-    Queue::global().async([promise, path = nextPath_, range, withSound = film_.sound.has_value(),
+    Queue::global().async([promise, path = nextPath_, range, withSound = film_.sound.has_value(), now = round_,
                            before = std::exchange(spareRound_, nullptr)] {
-        promise->set_value(MovieRound::open(path, range, withSound, before));
+        auto next = MovieRound::open(path, range, withSound, before);
+        // What is on air outlasts its file, which somebody may have deleted, or is just exporting anew.
+        if (!next)
+            if (auto again = now->openAgain(range, withSound)) next = std::move(again);
+        promise->set_value(std::move(next));
     });
 }
 

@@ -6,6 +6,7 @@
 
 #include <QFile>
 #include <cmath>
+#include <fcntl.h>
 #include <sys/stat.h>
 
 namespace vela {
@@ -37,6 +38,12 @@ FileVersion versionOf(const QString& path) {
     return {{qint64(file.st_dev), file.st_size, file.st_mtim.tv_sec, file.st_mtim.tv_nsec}};
 }
 
+MovieRound::MovieRound(const AssetRef& asset, const FileVersion& version)
+    : asset_(asset),
+      version_(version),
+      file_(::open(QFile::encodeName(asset->path()).constData(), O_RDONLY | O_CLOEXEC)),
+      reader_(asset) {}
+
 Result<std::shared_ptr<MovieRound>> MovieRound::open(const QString& path, const TimeRange& range, bool withSound,
                                                      const std::shared_ptr<MovieRound>& before) {
     const FileVersion version = versionOf(path);
@@ -65,6 +72,10 @@ Result<std::shared_ptr<MovieRound>> MovieRound::open(const QString& path, const 
     }
     TRY(round->begin(range));
     return round;
+}
+
+Result<std::shared_ptr<MovieRound>> MovieRound::openAgain(const TimeRange& range, bool withSound) const {
+    return open(QStringLiteral("/proc/self/fd/%1").arg(int(file_)), range, withSound);
 }
 
 Result<void> MovieRound::begin(const TimeRange& range) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/data/FileDescriptor.h"
 #include "platform/media/AssetReader.h"
 
 #include <array>
@@ -26,6 +27,8 @@ public:
     // of the same file, it begins anew, and what it has opened serves again.
     static Result<std::shared_ptr<MovieRound>> open(const QString& path, const TimeRange& range, bool withSound,
                                                     const std::shared_ptr<MovieRound>& before = nullptr);
+    // Another pass through the same file, also when that was deleted or replaced meanwhile. From any thread.
+    Result<std::shared_ptr<MovieRound>> openAgain(const TimeRange& range, bool withSound) const;
 
     double start() const { return reader_.timeRange().start.seconds(); } // in the file
     // As the file tells it; infinite when it does not.
@@ -50,8 +53,7 @@ public:
     double length() const;
     Error error() const { return reader_.error(); }
 
-    MovieRound(const AssetRef& asset, const FileVersion& version)
-        : asset_(asset), version_(version), reader_(asset) {} // for `open`
+    MovieRound(const AssetRef& asset, const FileVersion& version); // for `open`
 
 private:
     Result<void> begin(const TimeRange& range);
@@ -59,6 +61,7 @@ private:
 
     const AssetRef asset_;
     const FileVersion version_;
+    const FileDescriptor file_;
     AssetReader reader_;
     std::shared_ptr<AssetReaderOutput> video_, audio_;    // null where the film has none, or none is wanted
     std::shared_ptr<AssetReaderOutput> pictures_, sound_; // the same, and null when they have ended

@@ -284,6 +284,24 @@ TEST_F(Movie, ALoopDoesNotStopWhenItsFileIsMovedByASave) {
     EXPECT_EQ(starts->count, 1);
 }
 
+// Somebody deletes it on another computer, and then exports it anew there: a sync client does the same here.
+TEST_F(Movie, ALoopOnAirOutlastsItsFile) {
+    const Clips folder;
+    const QString path = folder.path("loop.mov");
+    ASSERT_TRUE(QFile::copy(film(), path));
+    open(path, HYMoviePlaybackModeLoop);
+    const auto ear = std::make_shared<Ear>();
+    source->addAudioDelegate(ear);
+    source->activateForEmbeddedRenderingTarget(HYRenderingTargetEmbedded, nullptr);
+    ASSERT_TRUE(shows(0));
+    for (int i = 1; i < 190; ++i) {
+        if (i == 5) QFile::remove(path);
+        if (i == 95) QFile(path).open(QFile::WriteOnly); // nothing of it has come yet
+        ear->played = int64_t(i * frame * 48000);
+        ASSERT_TRUE(shows(i % 30)) << i;
+    }
+}
+
 TEST_F(Movie, AFilmThatWasMissingKeepsItsRangeWhenItIsReadAgain) {
     const Clips folder;
     open(folder.path("late.mov"), HYMoviePlaybackModePlayOnce);
