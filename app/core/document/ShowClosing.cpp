@@ -68,7 +68,7 @@ void ShowClosing::askAboutChanges() {
     const Alert alert(
         QStringLiteral("Do you want to save the changes made to the document \"%1\"?").arg(document_.displayName()),
         document_.saver().isDeleted()
-            ? "Its folder has been deleted or moved away. Unless you have it elsewhere, all of it will be lost if you "
+            ? "It has been deleted or moved away. Unless you have it elsewhere, all of it will be lost if you "
               "don't save it."
             : "Your changes will be lost if you don't save them.",
         {document_.fileURL().isEmpty() ? "Save…" : "Save", "Cancel", "Don't Save"});

@@ -352,10 +352,12 @@ void ShowSaver::use(std::shared_ptr<OpenPackage> package) {
 void ShowSaver::lookAtStored() {
     if (std::exchange(isLooking_, true)) return;
     const ShowPackage package(document_.fileURL().toLocalFile());
-    const auto look = [package, before = stored_] {
+    // Films that a sync client or version control leaves out keep the folder there when the show is deleted. Another
+    // folder in its place may just be filled.
+    const QString place = package_->isAt(package.path()) ? package.documentPath() : package.path();
+    const auto look = [package, place, before = stored_] {
         const QDateTime written = QFileInfo(package.documentPath()).lastModified().toUTC(); // the zone may change
-        return Stored{written, written == before.written ? before.fingerprint : package.fingerprint(),
-                      isGone(package.path())};
+        return Stored{written, written == before.written ? before.fingerprint : package.fingerprint(), isGone(place)};
     };
     Queue::global(Queue::Quality::Utility).async([weak = weakOf(&document_), package, look, known = fingerprint_] {
         const auto now = lookAtFile(package.path(), playingPatience, look);
@@ -382,7 +384,7 @@ void ShowSaver::didLook(const std::optional<Stored>& now, const QByteArray& fing
         if (const auto document = weak.lock()) document->perform(action, {});
     };
     if (isDeleted_)
-        return troubles->tell("stored", {.text = "The folder of this show has been deleted or moved away",
+        return troubles->tell("stored", {.text = "This show has been deleted or moved away",
                                          .advice = "It is still open here. Save it again unless you have it elsewhere.",
                                          .remedy = "Save",
                                          .mend = mend});

@@ -46,7 +46,8 @@ public:
     const QByteArray& fingerprint() const { return fingerprint_; }
     // Whether another program had saved into the package by the last look, some seconds ago.
     bool isOutdated() const { return isOutdated_; }
-    // Whether there was no package by then, though its disk is there: nobody has the show but who has it open.
+    // Whether the package or its document was gone by then, though its disk is there: nobody has the show but who has
+    // it open.
     bool isDeleted() const { return isDeleted_; }
     // The show has just been read. Films may be on their way into it, as when it was saved last: that save is not over.
     void goOn();

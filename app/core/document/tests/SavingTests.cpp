@@ -1042,15 +1042,18 @@ TEST_F(Saving, AShowFollowsItsPackageAndIsBroughtBackFromTheTrash) {
 // By who tidies up in the file manager, and empties the trash later.
 TEST_F(Saving, AShowThatWasDeletedIsNotClosedWithoutAQuestion) {
     storeNewsShow();
-    const QString other = folder.filePath("Other.hyshow"), trash = folder.filePath("Trash/files");
-    ASSERT_TRUE(copyItem(path, other) && QDir().mkpath(trash));
-    const auto show = open(path), replaced = open(other);
+    const QString other = folder.filePath("Other.hyshow"), trash = folder.filePath("Trash/files"),
+                  films = folder.filePath("Films.hyshow");
+    ASSERT_TRUE(copyItem(path, other) && copyItem(path, films) && QDir().mkpath(trash));
+    const auto show = open(path), replaced = open(other), withoutDocument = open(films);
     EXPECT_FALSE(show->isDocumentEdited());
     // A newer one comes there file by file, as from a spare computer.
     ASSERT_TRUE(moveItem(other, trash + "/Other.hyshow") && QDir().mkdir(other));
     ASSERT_TRUE(moveItem(path, trash + "/News.hyshow"));
+    ASSERT_TRUE(QFile::remove(films + "/Document.plist")); // as a sync client does it that leaves out films
     const auto troubles = show->showController->troubles();
     ASSERT_TRUE(spinUntil([&] { return troubles->gravest().remedy == "Save"; }, 30000));
+    EXPECT_TRUE(spinUntil([&] { return withoutDocument->saver().isDeleted(); }, 30000));
     EXPECT_FALSE(spinUntil([&] { return replaced->saver().isDeleted(); }, 3500));
     answers = {"Save"};
     EXPECT_TRUE(closes(show));
