@@ -162,19 +162,21 @@ Result<void> ShowPackage::markAsConverted() const {
     return writePropertyListFile(formatPath(), versions(), PropertyListFormat::Xml);
 }
 
-Result<void> ShowPackage::writeCompositions(const Compositions& kind, const ShowContents& contents,
+Result<void> ShowPackage::writeCompositions(const Compositions& kind, const ShowContents& contents, bool staysInPlace,
                                             QVariantMap& document) const {
     TRY(auto entries, kind.repository.propertyListRepresentationWithSavingDependencies(contents.dependencies, path_));
     for (const auto& kept : contents.unreadableCompositions) {
         const QString name = kept.entry.value("filename").toString(), path = path_ + '/' + kind.folder + '/' + name;
         if (kept.key != kind.key || QFileInfo::exists(path)) continue; // it has been installed meanwhile
-        // All of it may have come only since the show was opened.
+        entries.append(kept.entry);
+        // All of it may have come only since the show was opened. In its own place it is left alone: it may still be
+        // coming.
         const auto look = [former = ShowPackage(contents.formerPackage), folder = kind.folder, name] {
-            return former.compositionFile(folder, name);
+            return former.compositionFile(folder, name).value_or(QByteArray());
         };
         const QByteArray now = lookAtFile(contents.formerPackage, playingPatience, look).value_or(QByteArray());
-        if (const QByteArray& file = now.isEmpty() ? kept.file : now; !file.isEmpty()) TRY(writeNew(path, file));
-        entries.append(kept.entry);
+        const QByteArray file = now.isEmpty() ? kept.file : staysInPlace ? QByteArray() : now;
+        if (!file.isEmpty()) TRY(writeNew(path, file));
     }
     document.insert(kind.key, entries);
     return {};
@@ -195,7 +197,8 @@ Result<QByteArray> ShowPackage::store(ShowContents& contents, MediaProgress& pro
     const Write write = [&](const ShowPackage& fresh) -> Result<void> {
         QVariantMap document = contents.propertyList;
         TRY(fresh.writeBasicBundle(contents.latestFrame));
-        for (const Compositions& kind : compositionKinds()) TRY(fresh.writeCompositions(kind, contents, document));
+        for (const Compositions& kind : compositionKinds())
+            TRY(fresh.writeCompositions(kind, contents, staysInPlace, document));
         TRY(writeNew(fresh.documentPath(), document, PropertyListFormat::Binary));
         stored = fresh.fingerprint();
         TRY(contents.lostMedia,
@@ -214,11 +217,22 @@ QByteArray ShowPackage::fingerprint() const {
     return document ? QCryptographicHash::hash(*document, QCryptographicHash::Sha1) : QByteArray();
 }
 
-QByteArray ShowPackage::compositionFile(const QString& folder, const QString& name) const {
+std::optional<QByteArray> ShowPackage::compositionFile(const QString& folder, const QString& name) const {
     constexpr qint64 largest = 256 << 20;
     const QString package = pathWithoutLinks(path_), file = pathWithoutLinks(path_ + '/' + folder + '/' + name);
-    const bool isInside = isPlainFileName(name) && !package.isEmpty() && file.startsWith(package + '/');
-    return isInside ? readFile(file, largest).valueOr({}) : QByteArray();
+    const bool leadsOut = !file.isEmpty() && (package.isEmpty() || !file.startsWith(package + '/'));
+    if (!isPlainFileName(name) || leadsOut) return std::nullopt;
+    return readFile(file, largest).valueOr({});
+}
+
+Result<QStringList> ShowPackage::listedCompositions() const {
+    TRY(const QVariantMap document, readDictionaryFile(documentPath()));
+    QStringList names;
+    for (const Compositions& kind : compositionKinds())
+        for (const QVariant& entry : document.value(kind.key).toList())
+            if (const QString name = entry.toMap().value("filename").toString(); isPlainFileName(name))
+                names.append(kind.folder + '/' + name);
+    return names;
 }
 
 Result<void> ShowPackage::build(const Write& write,
@@ -242,20 +256,17 @@ Result<void> ShowPackage::takeOver(const ShowPackage& fresh) const {
     const FileDescriptor folder(::open(QFile::encodeName(path_).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
     if (folder < 0) return posixError(errno, path_);
     const ShowPackage held(QStringLiteral("/proc/self/fd/%1").arg(int(folder)));
-    const QString media = QFileInfo(mediaFolderInPackage(path_)).fileName();
-    const auto filesIn = [](const ShowPackage& package) {
-        QStringList names;
-        for (QDirIterator files(package.path(), QDir::Files | QDir::Hidden | QDir::System,
-                                QDirIterator::Subdirectories);
-             files.hasNext();)
-            names.append(QDir(package.path()).relativeFilePath(files.next()));
-        return names;
-    };
+    const QStringList former = held.listedCompositions().valueOr({});
+    TRY(const QStringList listed, fresh.listedCompositions());
     // Nothing is written or removed elsewhere, wherever the folders of the package lead.
-    for (const QFileInfo& inner : QDir(held.path()).entryInfoList(QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot))
-        if (inner.isSymLink()) (void)removeItem(inner.filePath());
+    const QString media = QFileInfo(mediaFolderInPackage(path_)).fileName();
+    for (const QString& inner : QDir(fresh.path()).entryList(QDir::Dirs | QDir::NoDotAndDotDot) + QStringList{media})
+        if (QFileInfo(held.path() + '/' + inner).isSymLink()) (void)removeItem(held.path() + '/' + inner);
     const QString document = QFileInfo(documentPath()).fileName();
-    QStringList names = filesIn(fresh);
+    QStringList names;
+    for (QDirIterator files(fresh.path(), QDir::Files | QDir::Hidden | QDir::System, QDirIterator::Subdirectories);
+         files.hasNext();)
+        names.append(QDir(fresh.path()).relativeFilePath(files.next()));
     names.removeOne(document);
     names.append(document);
     for (const QString& name : std::as_const(names)) {
@@ -264,13 +275,10 @@ Result<void> ShowPackage::takeOver(const ShowPackage& fresh) const {
         if (done) done = replaceItem(place, fresh.path() + '/' + name);
         if (!done) return posixError(int(done.error().code()), path_ + '/' + name);
     }
-    // What a save before has put there goes. All else is somebody's: the history of the show, or what a sync client has
-    // kept of two computers that have saved at once.
-    for (const QString& name : filesIn(held)) {
-        const QString part = name.section('/', 0, 0);
-        const bool isOurs = part != media && QFileInfo(fresh.path() + '/' + part).isDir();
-        if (isOurs && !names.contains(name)) (void)removeItem(held.path() + '/' + name);
-    }
+    // Compositions go that the show had and has no more. All else is somebody's: the history of the show, what a sync
+    // client has kept of two computers that saved at once, or what it brings before the document that lists it.
+    for (const QString& name : former)
+        if (!listed.contains(name)) (void)removeItem(held.path() + '/' + name);
     removeAbandonedParts(held.path());
     return {};
 }

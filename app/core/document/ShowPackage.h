@@ -45,9 +45,9 @@ public:
     Result<QByteArray> store(ShowContents& contents, MediaProgress& progress) const;
     // Tells the stored show from any other that is put in its place. Empty when there is none.
     QByteArray fingerprint() const;
-    // What the file of a composition holds that the document lists. Empty when it is not there, or when its name or a
+    // What the file of a composition holds that the document lists; empty when it is not there. None when its name or a
     // link leads out of the package: documents come from anybody.
-    QByteArray compositionFile(const QString& folder, const QString& name) const;
+    std::optional<QByteArray> compositionFile(const QString& folder, const QString& name) const;
 
     // Has `write` make a package of this name elsewhere, and puts that in this one's place.
     using Write = std::function<Result<void>(const ShowPackage& fresh)>;
@@ -56,7 +56,9 @@ public:
 private:
     Result<void> writeBasicBundle(const PixelBufferRef& latestFrame) const;
     Result<void> writeQuickLookFiles(const PixelBufferRef& frame) const;
-    Result<void> writeCompositions(const Compositions& kind, const ShowContents& contents, QVariantMap& document) const;
+    Result<void> writeCompositions(const Compositions& kind, const ShowContents& contents, bool staysInPlace,
+                                   QVariantMap& document) const;
+    Result<QStringList> listedCompositions() const; // by the document: their files, from the package on
     Result<void> build(const Write& write, Result<void> (ShowPackage::*finish)(const ShowPackage& fresh) const) const;
     Result<void> giveWayTo(const ShowPackage& fresh) const;
     Result<void> takeOver(const ShowPackage& fresh) const;

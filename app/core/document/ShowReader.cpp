@@ -143,8 +143,8 @@ void ShowReader::keepUnreadable(const ShowPackage::Compositions& kind) {
         const QVariantMap entry = each.toMap();
         const QString identifier = entry.value("compositionIdentifier").toString();
         if (kind.repository.templateForShow(refOf(&show_), identifier, entry.value("version").toDouble())) continue;
-        const QByteArray file = package_.compositionFile(kind.folder, entry.value("filename").toString());
-        stored_.unreadableCompositions.append({kind.key, entry, file});
+        if (const auto file = package_.compositionFile(kind.folder, entry.value("filename").toString()))
+            stored_.unreadableCompositions.append({kind.key, entry, *file});
     }
 }
 

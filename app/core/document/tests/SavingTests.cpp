@@ -488,13 +488,14 @@ TEST_F(Saving, FilmsThatWereNotThereWhenTheShowWasOpenedStayInIt) {
 TEST_F(Saving, WhatOthersHavePutIntoTheFolderOfAShowStays) {
     storeNewsShow();
     const auto show = open(path);
-    const QString former = "/Layers/former.qtz"; // which no document names any more
-    const QStringList theirs{"/Files/theirs.mov", "/Document (conflicted copy).plist", "/.git/refs/heads/main"};
+    const QStringList theirs{"/Files/theirs.mov", "/Layers/theirs.qtz", "/Document (conflicted copy).plist",
+                             "/.git/refs/heads/main"};
     ASSERT_TRUE(QDir().mkpath(path + "/.git/refs/heads"));
-    for (const QString& name : theirs + QStringList{former}) ASSERT_TRUE(writeFileAtomically(path + name, "theirs"));
+    for (const QString& name : theirs) ASSERT_TRUE(writeFileAtomically(path + name, "theirs"));
+    show->layers->removeLayers({0});
     for (int time = 0; time < 2; ++time) EXPECT_TRUE(storeShow(show, url, HYDocument::Save));
     for (const QString& name : theirs) EXPECT_EQ(readFile(path + name).valueOr({}), "theirs") << qPrintable(name);
-    EXPECT_FALSE(QFileInfo::exists(path + former));
+    EXPECT_EQ(QDir(path + "/Layers").entryList(QDir::Files).size(), 3) << "two of its own";
 }
 
 // On a share that can be stopped, so that a film stays on its way.
