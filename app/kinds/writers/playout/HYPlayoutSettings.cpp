@@ -82,7 +82,8 @@ void HYPlayoutSettings::resolveStoredFormats() {
 
 void HYPlayoutSettings::syncVideoConnectionInput() {
     const auto card = deckLinkDevice();
-    if (card && !card->setCaptureActiveVideoConnection(videoInputConnection))
+    if (!card) return;
+    if (!isKeyingInternally() || !card->setCaptureActiveVideoConnection(videoInputConnection))
         videoInputConnection = card->captureSettings().videoConnection;
 }
 

@@ -30,7 +30,8 @@ public:
 
     // Null unless a card is chosen and connected.
     Ref<DeckLinkDevice> deckLinkDevice() const { return std::dynamic_pointer_cast<DeckLinkDevice>(device()); }
-    // Gives the card the connection; if it refuses, takes the card's.
+    // Gives the connection to a card that keys over its own input. Any other leaves that to the cameras: then, and when
+    // the card refuses, its own is taken.
     void syncVideoConnectionInput();
 
     bool ready() const override { return deckLinkDevice() != nullptr; }

@@ -33,7 +33,11 @@ public:
         };
         writes("selectVideoFormatDescription:", "videoFormatDescription");
         writes("selectAudioFormatDescription:", "audioFormatDescription");
-        writes("selectKeyingMode:", "keyingMode");
+        addAction("selectKeyingMode:", [this](const ActionSender& choice) {
+            if (const auto card = settings_->deckLinkDevice()) // a camera on its input stays there
+                settings_->videoInputConnection = card->captureSettings().videoConnection;
+            settings_->keyingMode = choice.representedObject.toString();
+        });
         addAction("selectVideoInputConnection:", [this](const ActionSender& choice) {
             settings_->videoInputConnection = choice.representedObject.toString();
             settings_->syncVideoConnectionInput();

@@ -248,6 +248,28 @@ TEST_F(Playout, ANewOutputTakesTheFormatsWithWhichItsCardWasUsed) {
     EXPECT_EQ(outputOf(show)->summaryText(), "Studio card, PAL (SDI), 48 kHz, 16 bit, 2 channels");
 }
 
+// A camera may be on air through the card, perhaps in another show.
+TEST_F(Playout, TheCardsInputIsLeftAloneUntilItIsKeyedOver) {
+    const auto show = showWithPlayout();
+    const auto settings = outputOf(show)->playoutSettings();
+    const auto device = settings->deckLinkDevice();
+    const auto connection = [&] { return device->captureSettings().videoConnection; };
+    ASSERT_EQ(settings->videoInputConnection(), "SDI");
+    ASSERT_TRUE(device->setCaptureActiveVideoConnection("HDMI"));
+
+    show->outputDestinationManager->duplicateOutputDestination(outputOf(show));
+    endTurn();
+    EXPECT_EQ(connection(), "HDMI") << "as when a stored show is opened";
+    const auto pane = viewFor(settings);
+    choose(pane, "selectDevice:", "Studio card");
+    EXPECT_EQ(connection(), "HDMI");
+    choose(pane, "selectKeyingMode:", DeckLinkKeyingModeInternal);
+    EXPECT_EQ(connection(), "HDMI");
+    EXPECT_EQ(settings->videoInputConnection(), "HDMI");
+    choose(pane, "selectVideoInputConnection:", "SDI");
+    EXPECT_EQ(connection(), "SDI");
+}
+
 TEST_F(Playout, TheStoredFormatsOfAnAbsentCardDoNotReachAnother) {
     const auto show = showWithPlayout();
     const auto settings = outputOf(show)->playoutSettings();
