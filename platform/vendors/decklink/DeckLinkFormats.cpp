@@ -41,10 +41,11 @@ const DeckLinkMode* DeckLinkMode::of(const FormatDescription& format) {
 }
 
 FormatRef DeckLinkMode::format() const {
-    return std::make_shared<FormatDescription>(
-        FormatDescription{.subtype = uint32_t(PixelFormat::UYVY),
-                          .dimensions = size,
-                          .extensions = {{"FormatName", QString::fromLatin1(name)}, {"FieldCount", fieldCount}}});
+    return std::make_shared<FormatDescription>(FormatDescription{
+        .subtype = uint32_t(PixelFormat::UYVY),
+        .dimensions = size,
+        .extensions = {
+            {"FormatName", QString::fromLatin1(name)}, {"FieldCount", fieldCount}, {"PixelAspect", pixelAspect}}});
 }
 
 QList<FormatRef> deckLinkAudioFormats(int maximumChannels) {

@@ -271,11 +271,15 @@ PixelBufferRef HYOutputDispatcher::prepared(const PixelBufferRef& picture) const
         return isReady ? picture : convertedPixels(picture, writer_->requiredPixelFormatType());
 
     const QSizeF size = format->dimensions;
+    const QSizeF pixel = format->extensions.value("PixelAspect", QSize(1, 1)).toSize(); // in PAL no square
+    const QSizeF shape(picture->width() * pixel.height() / pixel.width(), picture->height());
     const auto mode = videoScalingMode_ == AspectFill ? Qt::KeepAspectRatioByExpanding : Qt::KeepAspectRatio;
-    QRectF area({}, QSizeF(picture->size()).scaled(size, mode));
+    QRectF area({}, shape.scaled(size, mode));
     area.moveCenter(QRectF({}, size).center());
     Canvas canvas(format->dimensions);
-    if (!area.contains(QRectF({}, size))) canvas.clear(Qt::black);
+    // Whoever keys the picture gets nothing beside it.
+    const bool isOpaque = lacksAlpha || picture->attachments.opaque;
+    if (isOpaque && !area.contains(QRectF({}, size))) canvas.clear(Qt::black);
     canvas.drawImage(Image(picture), area);
     const auto scaled = canvas.finish();
     return scaled ? convertedPixels(scaled, writer_->requiredPixelFormatType()) : nullptr;

@@ -142,8 +142,10 @@ protected:
         return card;
     }
     Ref<HYOutputDispatcher> run(const Ref<KeepingWriter>& writer, unsigned frameRateOption = 0,
-                                const HYOutputDispatcher::Moment& formerEnd = nullptr) {
+                                const HYOutputDispatcher::Moment& formerEnd = nullptr,
+                                int scalingMode = HYOutputDispatcher::NoScaling) {
         const auto dispatcher = make<HYOutputDispatcher>(context, program, writer, nullptr);
+        dispatcher->setVideoScalingMode(scalingMode);
         dispatcher->setFrameRateOption(frameRateOption);
         dispatcher->setAskedFor(askedFor);
         dispatcher->setFormerEnd(formerEnd);
@@ -631,6 +633,28 @@ TEST_F(Outputs, ASourceWhosePixelsAreNotSquareKeepsItsShape) {
     output->start();
     ASSERT_TRUE(spinUntil([&] { return !output->next->pictures().empty(); }, 20000));
     EXPECT_EQ(output->next->pictures()[0]->image->size(), QSize(64, 18));
+}
+
+// As a card has them in PAL, where a mixer may key the picture.
+TEST_F(Outputs, APictureThatIsFittedKeepsItsShapeAndItsTransparency) {
+    for (const auto& [color, beside] : {std::pair(0x80008000u, 0u), {0xff00ff00u, 0xff000000u}}) {
+        const auto writer = make<KeepingWriter>();
+        writer->setVideoFormatDescription(std::make_shared<FormatDescription>(
+            FormatDescription{.dimensions = {720, 576}, .extensions = {{"PixelAspect", QSize(12, 11)}}}));
+        const auto dispatcher = run(writer, 0, nullptr, HYOutputDispatcher::AspectFit);
+        QImage picture(160, 90, beside ? QImage::Format_RGB32 : QImage::Format_ARGB32_Premultiplied);
+        picture.fill(color);
+        const MediaTime duration(1, 25);
+        const auto frame =
+            std::make_shared<HYRenderedVideoFrame>(PixelBuffer::fromImage(picture), hostTime(), 0, duration, duration);
+        dispatcher->addFrameFromProvider([frame] { return frame; });
+        stop(dispatcher);
+        ASSERT_EQ(writer->pictures().size(), 1u);
+        const QImage fitted = PixelBuffer::image(writer->pictures()[0]->image);
+        const auto at = [&](int y) { return reinterpret_cast<const QRgb*>(fitted.constScanLine(y))[360]; };
+        EXPECT_EQ(at(55), beside);
+        EXPECT_NEAR(qGreen(at(77)), qGreen(color), 2) << "442 rows, and not 405";
+    }
 }
 
 // The time since the picture before is no measure for how long the next one stays.
