@@ -48,8 +48,8 @@ NMMOBDDLWriter::~NMMOBDDLWriter() = default;
 
 void NMMOBDDLWriter::open(CompletionHandler opened) {
     auto output = device_->openPlayback(settings_);
-    // The run before may still be showing its last frames.
-    for (int retries = 4; !output && settings_.videoFormat && retries > 0; --retries) {
+    // The run before may still be showing its last frames. It is given up after two seconds.
+    for (int retries = 15; !output && settings_.videoFormat && retries > 0; --retries) {
         std::this_thread::sleep_for(std::chrono::milliseconds(200));
         output = device_->openPlayback(settings_);
     }

@@ -248,6 +248,15 @@ TEST_F(Playout, ANewOutputTakesTheFormatsWithWhichItsCardWasUsed) {
     EXPECT_EQ(outputOf(show)->summaryText(), "Studio card, PAL (SDI), 48 kHz, 16 bit, 2 channels");
 }
 
+TEST_F(Playout, ARunWaitsForTheOneBeforeToLeaveTheCard) {
+    const auto show = showWithPlayout();
+    card->fault = "The output is in use.";
+    outputOf(show)->start();
+    EXPECT_FALSE(spinUntil([&] { return !outputOf(show)->isActive(); }, 1500));
+    card->fault = QString();
+    EXPECT_TRUE(eventually([&] { return outputOf(show)->isLive(); }));
+}
+
 // A camera may be on air through the card, perhaps in another show.
 TEST_F(Playout, TheCardsInputIsLeftAloneUntilItIsKeyedOver) {
     const auto show = showWithPlayout();
