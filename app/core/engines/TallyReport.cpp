@@ -31,6 +31,8 @@ void TallyReport::addSourcesOf(const HYVideoLayerSetting& setting, const HYVideo
         // A composition may name that state in the preview, too.
         if (state == HYTallyStateProgram && wanted == HYTallyStateProgram) ++use.placesOnAir;
     }
+    if (state != HYTallyStateProgram) return;
+    for (const auto& leaving : layer.leavingSources()) shown_[leaving].state = state; // in no place anew
 }
 
 void TallyReport::publish() {

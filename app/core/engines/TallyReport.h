@@ -19,7 +19,8 @@ public:
     void setSourcesInUse(const QList<Ref<RenderedSource>>& sources);
     // For this frame the sources of the variant have that state, unless they are only an unheard sound input or the
     // layer's composition names another one. Of several states of a source the highest counts. One that
-    // gets to the audience in a further place hears `wasTaken`.
+    // gets to the audience in a further place hears `wasTaken`. What a dissolve still shows of the variant before is on
+    // air, too.
     void addSourcesOf(const HYVideoLayerSetting& setting, const HYVideoLayer& layer, HYTallyState state);
     // Ends the frame.
     void publish();

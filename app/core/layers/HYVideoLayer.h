@@ -152,6 +152,8 @@ public:
     AudioState audioState() const override;
     void setUserControlVolume(float volume) override { userControlVolume = volume; }
     Ref<HYAudioSource> connectedAudioSource() const override;
+    // What a change of variant has taken from the inputs and still shows or plays. Under the state lock.
+    QList<Ref<RenderedSource>> leavingSources() const;
     // With the volume at which that source is heard: a change of variant fades from one to another.
     AudioState audioStateOfSource(const QString& identifier) const;
 

@@ -26,6 +26,13 @@ void HYVideoLayer::takeOverSourceShares() {
     });
 }
 
+QList<Ref<RenderedSource>> HYVideoLayer::leavingSources() const {
+    QList<Ref<RenderedSource>> leaving;
+    for (const auto& fading : fadingSounds_)
+        if (sourceShares_().contains(fading->source->identifier())) leaving.append(fading->source);
+    return leaving;
+}
+
 void HYVideoLayer::followSourceShares() {
     const auto connected = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
     if (connected) connected->updateVolume(); // it may also have been off in between

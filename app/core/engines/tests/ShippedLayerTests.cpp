@@ -232,6 +232,33 @@ TEST_F(ShippedLayers, TheOldPictureMovesOnUntilItHasGone) {
     }
 }
 
+// Else its operator would move it in the middle of a long dissolve.
+TEST_F(ShippedLayers, ACameraIsOnAirUntilADissolveHasTakenItAway) {
+    for (const char* file : {"SingleVideo", "PipWindow", "VideoSwitcher"}) {
+        SCOPED_TRACE(file);
+        const auto layer = add(file);
+        const auto first = layer->editSetting(), second = layer->addSetting();
+        const auto old = camera(Qt::red), next = camera(Qt::blue), unseen = camera(Qt::green);
+        const bool isSwitcher = first->inputKeys().contains(chosen);
+        first->setSource(old, videoA);
+        second->setSource(isSwitcher ? unseen : next, videoA);
+        if (isSwitcher) {
+            second->setSource(next, "hyIn_VideoSourceBImage");
+            second->setValue(1, chosen);
+        }
+        take(layer, first);
+        play(30);
+        take(layer, second);
+        for (const bool isMoving : {true, false}) {
+            play(isMoving ? 4 : 30);
+            EXPECT_EQ(old->tallyState() == HYTallyStateProgram, isMoving);
+            EXPECT_EQ(next->tallyState(), HYTallyStateProgram);
+            EXPECT_NE(unseen->tallyState(), HYTallyStateProgram);
+        }
+        layer->shutdownForced(true);
+    }
+}
+
 TEST_F(ShippedLayers, ALowerThirdStaysItsTimeAfterAForcedOff) {
     const auto layer = add("LowerThirds");
     layer->editSetting()->setValue(2, "hyGroup_Time__Stay_TypeDuration");
