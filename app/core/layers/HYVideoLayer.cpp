@@ -308,14 +308,16 @@ HYVideoLayer::Setting HYVideoLayer::settingToTurnOn() const {
 void HYVideoLayer::changeLiveSetting(const Setting& setting, bool doneSignal) {
     requireMainThread();
     if (setting && !settings().contains(setting)) return;
-    if (const Setting current = requestedSetting(); setting != current)
+    const Setting current = requestedSetting();
+    if (setting != current)
         registerUndo([identifier = current ? current->identifier() : QString()](
                          HYVideoLayer& found) { found.changeLiveSetting(found.settingWithIdentifier(identifier)); },
                      "UndoActionVideoLayerToggleActiveState");
     else if (setting ? !isWaiting() : !liveSetting())
         return;
     seenSetting_.show(setting.get(), !ChangesFromElsewhere::areHere());
-    request(setting, doneSignal || liveState() != HYLiveState::Live);
+    // Who asks once more has no time for the way out. Who calls off what has yet to come leaves it alone.
+    request(setting, doneSignal || (!current && liveState() != HYLiveState::Live));
 }
 
 void HYVideoLayer::updateHeldBackCalls() {

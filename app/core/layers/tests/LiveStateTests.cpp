@@ -219,6 +219,23 @@ TEST_F(LiveState, ASourceWithoutAPictureHoldsUpNothingForLong) {
     EXPECT_TRUE(spinUntil([&] { return dead->videoFrame() != nullptr; }, 60000)) << "it has no placeholder";
 }
 
+TEST_F(LiveState, WhatLeavesGoesOnLeavingWhenTheNextVariantIsCalledOff) {
+    const auto late = addCamera();
+    late->scheduleVideoFrame(nullptr);
+    const Layer layer = addLayer(2);
+    layer->settings()[1]->setSource(late, videoA);
+    layer->changeLiveSetting(layer->settings()[0]);
+    ASSERT_TRUE(spinUntil([&] { return layer->liveState() == Live; }));
+    layer->changeLiveSetting(nullptr);
+    layer->changeLiveSetting(layer->settings()[1]);
+    ASSERT_TRUE(layer->isWaiting());
+    layer->changeLiveSetting(nullptr);
+    EXPECT_EQ(layer->liveState(), LiveShutdown);
+    EXPECT_FALSE(layer->isWaiting());
+    layer->changeLiveSetting(nullptr);
+    EXPECT_EQ(layer->liveState(), Off);
+}
+
 TEST_F(LiveState, ALayerThatIsAskedForAgainAndAgainWaitsNoLonger) {
     const auto dead = addCamera();
     dead->scheduleVideoFrame(nullptr);
