@@ -201,6 +201,26 @@ TEST_F(ShippedCompositions, LayersFadeTheirSoundOnTheWayOut) {
     EXPECT_EQ(sounding, 4);
 }
 
+TEST_F(ShippedCompositions, ASoundThatTurnsRoundMidwayDoesNotLeap) {
+    for (const char* file : {"SingleVideo", "PipWindow"}) {
+        const auto renderer = layerNamed(file);
+        for (const char* way : {"In", "Out"})
+            renderer->setValue(2, QStringLiteral("hyIn_%1TransitionDuration").arg(QLatin1String(way)));
+        double time = 0, before = 1;
+        for (const auto& [isOnAir, frames] : {std::pair(true, 28), {false, 10}, {true, 10}, {false, 10}}) {
+            renderer->setValue(isOnAir, HYProtocolInputOnAir);
+            for (int frame = 0; frame < frames; ++frame) {
+                draws(*renderer, time += 0.04);
+                const double volume =
+                    renderer->valueForOutputKey(HYProtocolSetAudioVolumePrefix + "hyIn_VideoSourceAImage").toDouble();
+                EXPECT_NEAR(volume, before, 0.15) << file << ' ' << isOnAir << ' ' << frame;
+                before = volume;
+            }
+        }
+        EXPECT_LT(before, 0.9);
+    }
+}
+
 // A knock is over before it could have faded in.
 TEST_F(ShippedCompositions, EachSoundIsHeardFromItsFirstMoment) {
     const auto renderer = layerNamed("AudioOnly");
