@@ -432,6 +432,47 @@ TEST_F(ShippedCompositions, WhatLeavesDoesNotComeBackBeforeTheNextVariant) {
     }
 }
 
+// Who corrects a slip at once has shown nobody the wrong name, nor the wrong camera in full.
+TEST_F(ShippedCompositions, AVariantThatIsPassedOverIsHardlySeen) {
+    const struct {
+        const char *file, *input;
+        double duration;
+        bool isPicture;
+    } cases[] = {{"LowerThirds", "hyGroup_Style__Background", 0.8, false},
+                 {"SingleVideo", "hyIn_VideoSourceAImage", 10, true}};
+    for (const auto& [file, input, duration, isPicture] : cases) {
+        const auto renderer = layerNamed(file);
+        renderer->setValue(duration, HYCompositionParameterPrefixTransition + "Duration");
+        setIfThere(*renderer, "hyGroup_Style__Style", 1); // fades
+        setIfThere(*renderer, "hyGroup_Style__Accent", QColor(Qt::white));
+        renderer->setValue(true, HYProtocolInputOnAir);
+        double time = 0;
+        // How much red there is at most in so many frames.
+        const auto take = [&, input = QString(input), isPicture = isPicture](Qt::GlobalColor color, int frames) {
+            if (isPicture)
+                renderer->setValue(filled({64, 36}, color), input);
+            else
+                renderer->setValue(QColor(color), input);
+            setIfThere(*renderer, "hyIn_VideoSourceAIdentifier", QColor(color).name());
+            int most = 0;
+            for (int frame = 0; frame < frames; ++frame) {
+                renderer->setValue(frame == 0 && time > 0, HYProtocolInputSwitch);
+                const QImage picture = pictureOf(*renderer, time += 0.04);
+                for (int y = 0; y < picture.height(); y += 4)
+                    for (int x = 0; x < picture.width(); x += 4) {
+                        const QColor seen = picture.pixelColor(x, y);
+                        most = std::max(most, (seen.red() - seen.green()) * seen.alpha() / 255);
+                    }
+            }
+            return most;
+        };
+        take(Qt::blue, 50);
+        take(Qt::red, 3);
+        EXPECT_LT(take(Qt::blue, 50), 20) << file;
+        EXPECT_GT(take(Qt::red, 260), 150) << file << ", where it stays";
+    }
+}
+
 // A layer is drawn once when it is added, and then not before it goes on air.
 TEST_F(ShippedCompositions, AnEntranceBeginsWhenTheLayerGoesOnAir) {
     for (const char* name : {"Logo", "LowerThirds", "PipWindow", "SingleVideo", "VideoSwitcher"}) {
