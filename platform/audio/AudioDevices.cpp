@@ -137,7 +137,8 @@ void AudioDevices::change(const std::function<void(State&)>& edit) {
                     (before->inputChannels != now->inputChannels || before->outputChannels != now->outputChannels),
                 isThere && before->sampleRate != now->sampleRate,
                 isThere && before->bufferFrames != now->bufferFrames,
-                isThere && (before->isSilenced != now->isSilenced || before->isStuck != now->isStuck),
+                isThere && (before->isSilenced != now->isSilenced || before->isEmptySocket != now->isEmptySocket ||
+                            before->isStuck != now->isStuck),
             };
             if (isConcerned[observer->property]) concerned.push_back(observer);
         }
@@ -172,6 +173,7 @@ QString lastingUid(QString uid) {
 }
 
 QString obstacleOf(const AudioDeviceInfo& device, AudioDevices::Direction direction) {
+    if (device.isEmptySocket) return "Nothing is plugged into " + device.name;
     if (device.isSilenced) return device.name + " is muted in the desktop's settings";
     if (!device.isStuck[direction]) return {};
     return device.name + (direction == AudioDevices::Output ? " does not play" : " sends no sound");

@@ -19,6 +19,7 @@ struct AudioDeviceInfo {
     std::array<int, 2> preferredStereoPair{1, 2}; // numbers from 1 on
     QString place;                                // folder of the hardware below /sys; may be empty
     bool isSilenced = false;                      // muted, or turned down to nothing, in the desktop's settings
+    bool isEmptySocket = false;                   // nothing is plugged into it
     QByteArray serverName;                        // by which the sound server opens it
     std::array<bool, 2> isStuck{};                // in either direction: it is run, but has moved nothing for a while
     bool operator==(const AudioDeviceInfo&) const = default;

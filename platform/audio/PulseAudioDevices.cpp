@@ -113,7 +113,9 @@ private:
                 static_cast<Connection*>(self)->ask();
             },
             this);
-        const auto events = PA_SUBSCRIPTION_MASK_SINK | PA_SUBSCRIPTION_MASK_SOURCE | PA_SUBSCRIPTION_MASK_SERVER;
+        // What is plugged into a socket is told as a change of its card.
+        const auto events = PA_SUBSCRIPTION_MASK_SINK | PA_SUBSCRIPTION_MASK_SOURCE | PA_SUBSCRIPTION_MASK_SERVER |
+                            PA_SUBSCRIPTION_MASK_CARD;
         done(pa_context_subscribe(context_, pa_subscription_mask_t(events), nullptr, nullptr));
         ask();
     }
@@ -171,6 +173,9 @@ private:
         device.sampleRate = info.sample_spec.rate;
         device.*channels = info.sample_spec.channels;
         device.isSilenced |= info.mute || pa_cvolume_is_muted(&info.volume);
+        device.isEmptySocket |= info.n_ports > 0 && std::all_of(info.ports, info.ports + info.n_ports, [](auto* port) {
+                                    return port->available == PA_PORT_AVAILABLE_NO;
+                                });
         for (int i = 0; i < info.channel_map.channels; ++i) {
             if (info.channel_map.map[i] == PA_CHANNEL_POSITION_FRONT_LEFT) device.preferredStereoPair[0] = i + 1;
             if (info.channel_map.map[i] == PA_CHANNEL_POSITION_FRONT_RIGHT) device.preferredStereoPair[1] = i + 1;

@@ -199,20 +199,19 @@ QVariantMap NMMAVCaptureDevice::saveSettings() const {
 }
 
 // The microphones of two cameras of one model differ in nothing but their places, which not every sound server tells.
-// A laptop has inputs besides its microphone, such as the socket for a headset: the one that the desktop uses is first.
+// A laptop has inputs besides its microphone, such as the socket for a headset.
 QStringList NMMAVCaptureDevice::linkedDeviceIdentifiersWithMediaType(MediaType type) const {
     if (type != MediaType::Audio) return {};
     const CameraIdentity& identity = captureDevice->identity;
-    const AudioDeviceId usual = AudioDevices::shared()->defaultDevice(AudioDevices::Input);
     QStringList inHousing, ofModel, builtIn;
-    for (const AudioDeviceInfo& sound : AudioDevices::shared()->devices()) {
-        if (!sound.inputChannels || SoundCaptureDevice::isMonitor(sound)) continue;
+    for (const AudioDeviceInfo& sound : SoundCaptureDevice::inputsOf(*AudioDevices::shared())) {
+        if (SoundCaptureDevice::isMonitor(sound)) continue;
         if (!identity.housing.isEmpty() && QString("/sys" + sound.place).startsWith(identity.housing + '/'))
             inHousing.append(sound.uid);
         else if (!identity.soundDeviceMark.isEmpty() && sound.uid.contains(identity.soundDeviceMark))
             ofModel.append(sound.uid);
         else if (identity.isBuiltIn && SoundCaptureDevice::isBuiltIn(sound))
-            builtIn.insert(sound.id == usual ? 0 : builtIn.size(), sound.uid);
+            builtIn.append(sound.uid);
     }
     return inHousing + ofModel + builtIn;
 }

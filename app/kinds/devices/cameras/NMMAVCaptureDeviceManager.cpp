@@ -8,23 +8,6 @@ namespace vela {
 
 static const bool added = DeviceDiscoveries::shared().add<NMMAVCaptureDeviceManager>("NMMAVCaptureDeviceManager");
 
-// Our virtual outputs would feed the show back into itself. Of our virtual devices only those are inputs that others
-// play into, through an output "<UID>.in"; its monitor would be the same sound once more.
-static bool isOurOwnSound(const AudioDeviceInfo& info, const std::vector<AudioDeviceInfo>& all) {
-    const bool isOurs = info.uid.startsWith(u"velaCast:") || info.uid.startsWith(u"velaCast_");
-    return isOurs && std::ranges::find(all, QString(info.uid + ".in"), &AudioDeviceInfo::uid) == all.end();
-}
-
-static std::vector<AudioDeviceInfo> inputsOf(const AudioDevices& sound) {
-    const auto all = sound.devices();
-    auto inputs = all;
-    std::erase_if(inputs, [&](const auto& info) { return info.inputChannels <= 0 || isOurOwnSound(info, all); });
-    std::ranges::stable_sort(inputs, {}, [usual = sound.defaultDevice(AudioDevices::Input)](const auto& info) {
-        return std::pair(SoundCaptureDevice::isMonitor(info), info.id != usual);
-    });
-    return inputs;
-}
-
 template <typename... Arguments>
 auto NMMAVCaptureDeviceManager::onQueue(void (NMMAVCaptureDeviceManager::*call)(const Arguments&...)) {
     return [weak = weakOf(this), queue = queue_, call](const Arguments&... arguments) {
@@ -59,7 +42,7 @@ void NMMAVCaptureDeviceManager::captureDeviceWasDisconnected(const Ref<Camera>& 
 }
 
 void NMMAVCaptureDeviceManager::updateSoundDevices() {
-    const auto inputs = inputsOf(*sound_);
+    const auto inputs = SoundCaptureDevice::inputsOf(*sound_);
     std::erase_if(soundInputs_, [&](const auto& entry) {
         const bool isGone = std::ranges::find(inputs, entry.first, &AudioDeviceInfo::uid) == inputs.end();
         if (isGone) didRemoveCaptureDevice(entry.second.device);

@@ -10,8 +10,7 @@ class Camera;
 class Cameras;
 class SoundCaptureDevice;
 
-// Finds the system's cameras and sound inputs, other than those that we feed ourselves. Of the inputs that are there at
-// the beginning the default one comes first, and the monitors of outputs last.
+// Finds the system's cameras and sound inputs.
 class NMMAVCaptureDeviceManager : public DeviceDiscovery {
 public:
     using DeviceDiscovery::DeviceDiscovery;

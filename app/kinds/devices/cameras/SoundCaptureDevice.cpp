@@ -1,5 +1,8 @@
 #include "app/kinds/devices/cameras/SoundCaptureDevice.h"
 
+#include <algorithm>
+#include <tuple>
+
 namespace vela {
 
 SoundCaptureDevice::SoundCaptureDevice(const AudioDeviceInfo& info) {
@@ -14,6 +17,23 @@ void SoundCaptureDevice::updateCaptureDevice(const AudioDeviceInfo& info) {
     setAudioChannelCount(info.inputChannels);
     if (displayName() != info.name) displayName = info.name;
     if (const QString found = obstacleOf(info, AudioDevices::Input); obstacle() != found) obstacle = found;
+}
+
+// Our virtual outputs would feed the show back into itself. Of our virtual devices only those are inputs that others
+// play into, through an output "<UID>.in"; its monitor would be the same sound once more.
+static bool isOurOwnSound(const AudioDeviceInfo& info, const std::vector<AudioDeviceInfo>& all) {
+    const bool isOurs = info.uid.startsWith(u"velaCast:") || info.uid.startsWith(u"velaCast_");
+    return isOurs && std::ranges::find(all, QString(info.uid + ".in"), &AudioDeviceInfo::uid) == all.end();
+}
+
+std::vector<AudioDeviceInfo> SoundCaptureDevice::inputsOf(const AudioDevices& sound) {
+    const auto all = sound.devices();
+    auto inputs = all;
+    std::erase_if(inputs, [&](const auto& info) { return info.inputChannels <= 0 || isOurOwnSound(info, all); });
+    std::ranges::stable_sort(inputs, {}, [usual = sound.defaultDevice(AudioDevices::Input)](const auto& info) {
+        return std::tuple(isMonitor(info), info.isEmptySocket, info.id != usual);
+    });
+    return inputs;
 }
 
 bool SoundCaptureDevice::isBuiltIn(const AudioDeviceInfo& info) {

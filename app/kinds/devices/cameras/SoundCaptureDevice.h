@@ -13,6 +13,10 @@ public:
     // Takes over what has changed.
     void updateCaptureDevice(const AudioDeviceInfo& info);
 
+    // The system's inputs, other than those that we feed ourselves: first the one that the desktop uses, then those
+    // that may be heard, sockets without a plug, and the monitors of outputs.
+    static std::vector<AudioDeviceInfo> inputsOf(const AudioDevices& sound);
+
     // Whether the device hears what an output plays.
     static bool isMonitor(const AudioDeviceInfo& info) { return info.uid.endsWith(u".monitor"); }
     static bool isBuiltIn(const AudioDeviceInfo& info);

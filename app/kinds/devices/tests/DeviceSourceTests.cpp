@@ -84,6 +84,8 @@ TEST_F(DeviceSources, EachSaysWhatItsDeviceLacksAndTakesItBack) {
     EXPECT_TRUE(says(source, ""));
     sound->plugIn({.uid = "mic", .name = "mic", .inputChannels = 2, .sampleRate = 48000, .isSilenced = true});
     EXPECT_TRUE(says(source, "mic is muted in the desktop's settings"));
+    sound->plugIn({.uid = "mic", .name = "mic", .inputChannels = 2, .sampleRate = 48000, .isEmptySocket = true});
+    EXPECT_TRUE(says(source, "Nothing is plugged into mic"));
     plugMicrophone("mic");
     EXPECT_TRUE(says(source, ""));
 
@@ -411,6 +413,18 @@ TEST_F(DeviceSources, EachOfTwoAlikeCamerasHasItsOwnMicrophone) {
 TEST_F(DeviceSources, TheCameraOfALaptopIsHeardByTheMicrophoneAndNotByAnEmptySocket) {
     plugMicrophone("alsa_input.pci-0.headset");
     sound->setDefaultDevice(AudioDevices::Input, plugMicrophone("alsa_input.pci-0.inside"));
+    cameras->plugIn({.identity = {.uniqueID = "lid", .modelID = "lid", .localizedName = "Lid", .isBuiltIn = true}});
+    ASSERT_TRUE(comesToBe("lid", true));
+    const auto microphone = addCamera()->audioDevice();
+    ASSERT_TRUE(microphone);
+    EXPECT_EQ(microphone->deviceIdentifier(), "alsa_input.pci-0.inside");
+}
+
+// The desktop uses a headset, so that only the socket itself tells that it is empty.
+TEST_F(DeviceSources, TheCameraOfALaptopIsHeardByItsMicrophoneAlsoWhileAHeadsetIsConnected) {
+    sound->plugIn({.uid = "alsa_input.pci-0.socket", .inputChannels = 2, .sampleRate = 48000, .isEmptySocket = true});
+    plugMicrophone("alsa_input.pci-0.inside");
+    sound->setDefaultDevice(AudioDevices::Input, plugMicrophone("bluez_input.AA", 1));
     cameras->plugIn({.identity = {.uniqueID = "lid", .modelID = "lid", .localizedName = "Lid", .isBuiltIn = true}});
     ASSERT_TRUE(comesToBe("lid", true));
     const auto microphone = addCamera()->audioDevice();
