@@ -93,9 +93,11 @@ void HYAudioOutputDestinationSettings::findDevice(const QString& uid) {
 }
 
 QList<int> HYAudioOutputDestinationSettings::channelMap() const {
-    if (leftChannel() >= 0 && rightChannel() >= 0) return {leftChannel(), rightChannel()};
     const auto device = outputDevice();
-    if (device && device->channelCount() == 1) return {0, 0};
+    const int first = std::min(leftChannel(), rightChannel());
+    // Headsets lack the second one while their microphone is in use.
+    if (device && device->channelCount() == 1 && first <= 0) return {0, 0};
+    if (first >= 0) return {leftChannel(), rightChannel()};
     const QList<int> preferred = device ? device->preferredChannelMap() : QList<int>();
     return preferred.isEmpty() ? QList<int>{0, 1} : preferred;
 }

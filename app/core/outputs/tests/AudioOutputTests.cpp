@@ -176,6 +176,9 @@ TEST_F(AudioOutputs, PlayOnADeviceWithOneChannel) {
     ASSERT_TRUE(spinUntil([&] { return output->liveState() == HYLiveState::Preview; }, Patience));
     output->start();
     EXPECT_TRUE(plays("headset", 0.1875f, 0.1875f));
+    // Its user has chosen both channels while it had two.
+    output->settings->updateWithApiRepresentation({{"left-channel", 0}, {"right-channel", 1}});
+    EXPECT_EQ(show->audioMixer->outputs()->outputDeviceForUID("headset")->connectedOutputChannels(), QList<int>({0}));
 }
 
 TEST_F(AudioOutputs, PlayOnWhenTheirDeviceIsBack) {
