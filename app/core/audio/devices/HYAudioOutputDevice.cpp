@@ -1,5 +1,6 @@
 #include "app/core/audio/devices/HYAudioOutputDevice.h"
 
+#include "app/core/audio/devices/DeviceCapture.h"
 #include "app/core/audio/graph/AudioLog.h"
 #include "app/core/audio/units/HYAudioUnit.h"
 #include "platform/object/NotificationCenter.h"
@@ -267,8 +268,8 @@ AudioStatus HYAudioOutputDevice::rebuild(const OutputRouting& routing, const Rin
     disconnect();
     const auto info = devices_->device(deviceID_);
     if (!info) return AudioBadDevice;
-    logAudioError(devices_->setBufferFrames(deviceID_, clock_->bufferFrameSize),
-                  "ERROR setting audio device buffer frame size: %1");
+    const uint32_t frames = DeviceCapture::framesAt(info->sampleRate, clock_->bufferFrameSize);
+    logAudioError(devices_->setBufferFrames(deviceID_, frames), "ERROR setting audio device buffer frame size: %1");
 
     Chain chain;
     const auto channels = uint32_t(routing.inputChannelMap().size());

@@ -392,6 +392,16 @@ TEST_F(OutputDevices, PlayOnWithNothingToSpare) {
         ASSERT_LT(std::abs(heard[0][i] - 2 * heard[0][i - 1] + heard[0][i - 2]), 1e-4) << i;
 }
 
+// A headset has 16,000 frames a second while its microphone is in use.
+TEST_F(OutputDevices, AreNoLaterForFewerFrames) {
+    AudioDeviceInfo headset = speakers("headset", 1);
+    headset.sampleRate = Rate / 3;
+    const auto id = devices->plugIn(headset);
+    const auto device = HYAudioOutputDevice::deviceWithUID("headset");
+    EXPECT_EQ(connect(*device, 0, {0, 0}), AudioOk);
+    EXPECT_LE(devices->device(id)->bufferFrames * 3, Frames);
+}
+
 // The engine lets its sound fade before it stops; that is to be heard, too.
 TEST_F(OutputDevices, PlayWhatAStoppedEngineLeft) {
     const auto id = devices->plugIn(speakers("a", 2));
