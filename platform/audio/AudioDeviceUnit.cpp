@@ -63,6 +63,7 @@ public:
         if (status) return status;
 
         const auto map = device_->channelMap.read();
+        if (map->empty() && heard_.size() == 1) mixDown(render.frames);
         const auto volumes = device_->channelVolumes.read();
         const float volume = std::clamp(parameters_[AudioDeviceVolume], 0.0f, 1.0f);
         for (uint32_t i = 0; i < render.buffers.count; ++i) {
@@ -88,6 +89,16 @@ private:
         int channel; // of the client, or -1
         float volume;
     };
+
+    // Into the first channel. A device that has no other, such as a headset in a call, plays all that there is.
+    void mixDown(uint32_t frames) {
+        float* const mixed = buffers_[0].samples();
+        for (uint32_t f = 0; f < frames; ++f) {
+            float sum = 0;
+            for (const AudioBuffer& buffer : buffers_) sum += buffer.samples()[f];
+            mixed[f] = sum / float(buffers_.size());
+        }
+    }
 
     void add(int channel, float volumeBefore, float volume, float* to, uint32_t frames) const {
         if (channel < 0) return;

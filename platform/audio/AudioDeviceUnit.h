@@ -25,7 +25,7 @@ public:
     AudioDeviceId device() const;
 
     // Output: entry d is the client channel that the device's channel d plays, -1 none. Input: entry j is the device's
-    // channel that client channel j gets. Empty: each its own.
+    // channel that client channel j gets. Empty: each its own, and an output's only channel plays all of them.
     AudioStatus setChannelMap(std::vector<int> map);
     std::vector<int> channelMap() const;
     // Output: how loud each of the device's channels is, to 1; those beyond the list are at 1.

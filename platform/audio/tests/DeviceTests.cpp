@@ -129,6 +129,21 @@ TEST_F(Devices, PlaysWhatItIsFed) {
     EXPECT_EQ(traps.total(), 0) << traps.first();
 }
 
+TEST_F(Devices, PlaysBothSidesOnItsOnlyChannel) {
+    const auto id = devices->plugIn(output("headset", 1));
+    std::vector<float> heard;
+    record(id, heard);
+    const auto player =
+        unit(AudioDevices::Output, id,
+             [](uint32_t&, const AudioTimeStamp&, uint32_t, uint32_t frames, const AudioBufferList& buffers) {
+                 std::fill_n(buffers[0].samples(), frames, 0.0f);
+                 std::fill_n(buffers[1].samples(), frames, 0.5f);
+                 return AudioOk;
+             });
+    devices->advance(0.1);
+    EXPECT_EQ(peakOf(heard), 0.25f);
+}
+
 TEST_F(Devices, ChangesVolumeAndChannelsWithoutAClick) {
     const auto id = devices->plugIn(output("a"));
     std::vector<float> heard;
