@@ -231,7 +231,22 @@ void HYAudioOutputDestination::keepPlaying() {
         trouble = {.text = connected.error().localizedDescription(),
                    .weight = Trouble::Weight::Error,
                    .advice = connected.error().localizedRecoverySuggestion()};
+    if (!connected) offerDefaultDevice(trouble);
     troubles->tell("device", trouble);
+}
+
+// Some laptops have their headphones' socket in place of the loudspeaker as soon as something is plugged in. Whether
+// others may hear the mix is for the user to say.
+void HYAudioOutputDestination::offerDefaultDevice(Trouble& trouble) {
+    const auto devices = AudioDevices::shared();
+    const auto usual = devices->device(devices->defaultDevice(AudioDevices::Output));
+    const auto playing = ownSettings()->outputDevice();
+    if (!ownSettings()->deviceUID().isEmpty() || !usual || !playing || playing->deviceIsConnected()) return;
+    trouble.advice = "Connect the device, or use the default one, which is " + usual->name + " now.";
+    trouble.remedy = "Use Default Device";
+    trouble.mend = [weak = weakOf(this)] {
+        if (const auto self = weak.lock()) self->ownSettings()->lookUpDevice();
+    };
 }
 
 Result<void> HYAudioOutputDestination::connect() {

@@ -72,6 +72,7 @@ private:
     void followChanges();
     void applyVolume(AudioOutput& device) const;
     void keepPlaying();
+    void offerDefaultDevice(Trouble& trouble);
 
     // The main thread's.
     std::optional<Route> route_;

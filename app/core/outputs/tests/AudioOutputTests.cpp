@@ -237,6 +237,20 @@ TEST_F(AudioOutputs, TheSystemsNextDeviceDoesNotTakeOver) {
     EXPECT_FALSE(output->summaryText().startsWith("Headphones")) << "the next start takes what is there";
 }
 
+TEST_F(AudioOutputs, TheSystemsNextDeviceIsOnePressAway) {
+    control({"load-module", "module-remap-sink", "master=nowhere", "sink_name=usb",
+             "sink_properties=device.description=Headphones"});
+    control({"set-default-sink", "usb"});
+    const auto output = add({});
+    ASSERT_TRUE(spinUntil([&] { return output->summaryText() == "Headphones"; }, Patience));
+    output->start();
+    control({"unload-module", "module-remap-sink"});
+    ASSERT_TRUE(spinUntil([&] { return output->troubles->gravest().remedy == "Use Default Device"; }, Patience));
+    output->troubles->gravest().mend();
+    EXPECT_TRUE(plays("nowhere", 0.125f, 0.25f));
+    EXPECT_TRUE(spinUntil([&] { return output->troubles->isEmpty(); }, Patience));
+}
+
 } // namespace
 
 } // namespace vela
