@@ -33,9 +33,9 @@ struct WindowRequest {
 // The displays and windows of the desktop, and their pictures. Safe from any thread. Three back ends: X11Screens,
 // PortalScreens and SimulatedScreens, each made by std::make_shared.
 //
-// Pictures are BGRX or BGRA and last 1/60 s. At most 60 come in a second, and after the first they come only when
-// something has changed: keep the last. They have the size that the display or window has at that moment. Sound is in
-// PlayedSound.h.
+// Pictures are BGRX or BGRA and last 1/60 s. At most 60 come in a second, through the portal 100, and after the first
+// they come only when something has changed: keep the last. They have the size that the display or window has at that
+// moment. Sound is in PlayedSound.h.
 class Screens : public std::enable_shared_from_this<Screens> {
 public:
     // The portal in a Wayland session, else X11.

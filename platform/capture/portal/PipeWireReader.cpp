@@ -82,9 +82,18 @@ void PipeWireReader::connect(uint32_t node) {
 
     uint8_t memory[1024];
     spa_pod_builder builder{memory, sizeof memory};
+    const spa_pod* format = wish(builder);
+    const auto flags = PW_STREAM_FLAG_AUTOCONNECT | PW_STREAM_FLAG_MAP_BUFFERS | PW_STREAM_FLAG_DONT_RECONNECT;
+    if (pw_stream_connect(stream_, PW_DIRECTION_INPUT, node, pw_stream_flags(flags), &format, 1) < 0)
+        error_ = sharingEnded();
+}
+
+// A desktop leaves out each picture of its screen that comes earlier than was asked for. Asked for 60 a second, it
+// would send 48 of 144, and of 75 every other one.
+const spa_pod* PipeWireReader::wish(spa_pod_builder& builder) {
     const spa_rectangle usual{1920, 1080}, least{1, 1}, most{16384, 16384};
-    const spa_fraction variable{0, 1}, fastest{ScreenRate, 1};
-    const auto* wish = static_cast<const spa_pod*>(spa_pod_builder_add_object(
+    const spa_fraction variable{0, 1}, fastest{100, 1};
+    return static_cast<const spa_pod*>(spa_pod_builder_add_object(
         &builder, SPA_TYPE_OBJECT_Format, SPA_PARAM_EnumFormat,     //
         SPA_FORMAT_mediaType, SPA_POD_Id(SPA_MEDIA_TYPE_video),     //
         SPA_FORMAT_mediaSubtype, SPA_POD_Id(SPA_MEDIA_SUBTYPE_raw), //
@@ -94,9 +103,6 @@ void PipeWireReader::connect(uint32_t node) {
         SPA_FORMAT_VIDEO_size, SPA_POD_CHOICE_RANGE_Rectangle(&usual, &least, &most),              //
         SPA_FORMAT_VIDEO_framerate, SPA_POD_CHOICE_RANGE_Fraction(&variable, &variable, &fastest), //
         SPA_FORMAT_VIDEO_maxFramerate, SPA_POD_CHOICE_RANGE_Fraction(&fastest, &variable, &fastest)));
-    const auto flags = PW_STREAM_FLAG_AUTOCONNECT | PW_STREAM_FLAG_MAP_BUFFERS | PW_STREAM_FLAG_DONT_RECONNECT;
-    if (pw_stream_connect(stream_, PW_DIRECTION_INPUT, node, pw_stream_flags(flags), &wish, 1) < 0)
-        error_ = sharingEnded();
 }
 
 void PipeWireReader::takeFormat(const spa_pod* format) {

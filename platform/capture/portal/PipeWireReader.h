@@ -4,6 +4,7 @@
 #include "platform/pipewire/PipeWireContext.h"
 
 #include <spa/param/video/raw.h>
+#include <spa/pod/builder.h>
 
 namespace vela {
 
@@ -14,6 +15,8 @@ public:
     PipeWireReader(CaptureRun& run, int descriptor, uint32_t node, const QRect& area);
     ~PipeWireReader();
     PipeWireReader(const PipeWireReader&) = delete;
+    // The pictures that it asks for.
+    static const spa_pod* wish(spa_pod_builder& builder);
 
     // Until the run is interrupted, the node goes, or `hasClosed` says so.
     Result<void> read(const std::function<bool()>& hasClosed);

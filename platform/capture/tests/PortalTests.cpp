@@ -1,4 +1,5 @@
 #include "Received.h"
+#include "platform/capture/portal/PipeWireReader.h"
 #include "platform/capture/portal/PortalScreens.h"
 
 #include <QCoreApplication>
@@ -10,7 +11,10 @@
 #include <QProcess>
 #include <QTemporaryDir>
 #include <QUuid>
+#include <cmath>
 #include <gtest/gtest.h>
+#include <spa/param/video/format-utils.h>
+#include <spa/pod/filter.h>
 
 namespace vela {
 
@@ -120,6 +124,27 @@ TEST(PortalScreens, ShareAgainWhatTheyDidBeforeTheDesktopWasLocked) {
                {"--gtest_filter=PortalScreens.DISABLED_*", "--gtest_also_run_disabled_tests"});
     ASSERT_TRUE(test.waitForFinished(120'000));
     EXPECT_EQ(test.exitCode(), 0) << test.readAll().toStdString();
+}
+
+// A desktop offers the pace of its screen, and leaves out each picture that comes too early for what was agreed.
+TEST(PipeWireReader, GetsNoFewerThanSixtyPicturesASecondOfAFasterScreen) {
+    for (const int pace : {60, 75, 100, 120, 144, 165, 240, 360}) {
+        uint8_t memory[4096];
+        spa_pod_builder builder{memory, sizeof memory};
+        const spa_fraction slowest{1, 1}, fastest{uint32_t(pace), 1};
+        const auto* offer = static_cast<const spa_pod*>(spa_pod_builder_add_object(
+            &builder, SPA_TYPE_OBJECT_Format, SPA_PARAM_EnumFormat, SPA_FORMAT_VIDEO_maxFramerate,
+            SPA_POD_CHOICE_RANGE_Fraction(&fastest, &slowest, &fastest)));
+        spa_pod* agreed = nullptr;
+        ASSERT_GE(spa_pod_filter(&builder, &agreed, offer, PipeWireReader::wish(builder)), 0);
+        const spa_pod_prop* rate = spa_pod_find_prop(agreed, nullptr, SPA_FORMAT_VIDEO_maxFramerate);
+        ASSERT_TRUE(rate);
+        uint32_t count = 0, choice = 0;
+        const auto* most =
+            static_cast<const spa_fraction*>(SPA_POD_BODY(spa_pod_get_values(&rate->value, &count, &choice)));
+        const double refreshes = std::ceil(double(pace) * most->denom / most->num); // from one picture to the next
+        EXPECT_GE(pace / refreshes, 60) << pace;
+    }
 }
 
 } // namespace
