@@ -62,8 +62,10 @@ Result<CardProcess::Answer> CardProcess::ask(CardRequest request, Seconds patien
     return receive(patience);
 }
 
-bool CardProcess::answersLate(Seconds patience) {
-    return owesAnswer_ && receive(patience);
+std::optional<CardProcess::Answer> CardProcess::lateAnswer(Seconds patience) {
+    if (!owesAnswer_) return std::nullopt;
+    const auto answer = receive(patience);
+    return answer ? std::optional(*answer) : std::nullopt;
 }
 
 Result<CardProcess::Answer> CardProcess::receive(Seconds patience) {

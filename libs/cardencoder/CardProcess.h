@@ -5,6 +5,8 @@
 #include "platform/data/FileDescriptor.h"
 #include "platform/frames/PictureMemory.h"
 
+#include <optional>
+
 struct AVFrame;
 
 namespace vela {
@@ -25,10 +27,10 @@ public:
         double seconds = 0; // that the card has taken
     };
     // The size is filled in. Fails also when no answer comes in time, or the process has ended; it can't be used any
-    // more after that.
+    // more after that, unless there is a `lateAnswer`.
     Result<Answer> ask(CardRequest request, Seconds patience);
-    // Whether the answer that has not come in time comes after all, and is none of a failure.
-    bool answersLate(Seconds patience);
+    // The answer that has not come in time, if it comes after all and is none of a failure.
+    std::optional<Answer> lateAnswer(Seconds patience);
     // Puts a picture (NV12) of the right size where the process reads it.
     void show(const AVFrame& picture);
 

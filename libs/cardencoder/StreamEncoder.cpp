@@ -7,6 +7,8 @@
 #include "platform/threads/Log.h"
 #include "platform/threads/Queue.h"
 
+#include <future>
+
 extern "C" {
 #include <libavutil/frame.h>
 }
@@ -18,18 +20,31 @@ namespace {
 // With the card, for one picture. Nobody watches yet when the first is made.
 constexpr Seconds patience(1), patienceAtFirst(5);
 constexpr Seconds longestDelay(20); // of an answer that nobody waits for any more
+constexpr Seconds calming(10);      // what holds up a card for a moment mostly does so several times in a row
+constexpr Seconds probation(300);   // who is late once more within that time would hold up the stream again and again
 // A card that has hardly waited for pictures for so long is too slow: they pile up, and some are dropped. But where it
 // was at work itself for a smaller part of that time, the processors hold it up, and encoding would take them longer.
 constexpr Seconds judgedSpan(3);
 constexpr double leastRest = 0.05, leastWork = 0.6; // of that
 
-// A machine that has no processor or memory to spare holds up the card's process, too. When that answers after all, the
-// card has not failed, and gets the next stream again.
-void giveUpCard(OpenCard card, const QString& failure) {
-    Queue(QStringLiteral("Late graphics card"), Queue::Serial, Queue::Quality::Utility)
-        .async([card = std::make_shared<OpenCard>(std::move(card)), failure] {
-            if (!card->process->answersLate(longestDelay)) distrustCard(card->name, failure);
+struct LateCard {
+    OpenCard card; // without a process when it has failed
+    QByteArray configuration;
+};
+
+// A machine that has no processor or memory to spare, as while a game loads, holds up the card's process, too. When
+// that answers after all, the card has not failed.
+std::future<LateCard> awaitCard(OpenCard card, const QString& failure) {
+    const auto wait =
+        std::make_shared<std::packaged_task<LateCard()>>([card = std::move(card), failure]() mutable -> LateCard {
+            if (const auto answer = card.process->lateAnswer(longestDelay))
+                return {std::move(card), answer->configuration};
+            distrustCard(card.name, failure);
+            return {};
         });
+    auto late = wait->get_future();
+    Queue(QStringLiteral("Late graphics card"), Queue::Serial, Queue::Quality::Utility).async([wait] { (*wait)(); });
+    return late;
 }
 
 class StreamEncoder : public VideoEncoder {
@@ -53,6 +68,9 @@ public:
     }
 
     Result<std::vector<SampleBufferRef>> encode(const SampleBufferRef& picture, bool forceKeyFrame) override {
+        if (late_.valid() && Clock::now() - doneAt_ > calming &&
+            late_.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
+            takeBack(late_.get());
         if (card_.process) {
             const bool isFirst = !format_; // which may take its time
             rested_ += Clock::now() - doneAt_;
@@ -60,18 +78,37 @@ public:
             doneAt_ = Clock::now();
             if (coded) {
                 if (isFirst || Seconds(doneAt_ - judgedFrom_) > judgedSpan) judgeSpeed(isFirst);
+                hasGap_ = true;
                 return std::vector{*coded};
             }
             const QString failure = coded.error().localizedDescription();
             velaLog(LogStreaming, 2,
                     QStringLiteral("The processor goes on with the stream, as the encoder of %1 %2")
                         .arg(card_.name, failure));
-            giveUpCard(std::exchange(card_, {}), failure);
+            auto late = awaitCard(std::exchange(card_, {}), failure);
+            if (doneAt_ - std::exchange(lateAt_, doneAt_) > probation) late_ = std::move(late);
         }
-        return processors_->encode(picture, forceKeyFrame);
+        return processors_->encode(picture, std::exchange(hasGap_, false) || forceKeyFrame);
     }
 
 private:
+    void takeBack(LateCard late) {
+        if (!late.card.process) return;
+        velaLog(LogStreaming, 2, QStringLiteral("The encoder of %1 goes on with the stream").arg(late.card.name));
+        card_ = std::move(late.card);
+        takeConfiguration(late.configuration);
+        nextKeyFrame_ = MediaTime();
+        doneAt_ = judgedFrom_ = Clock::now();
+        rested_ = worked_ = {};
+    }
+
+    void takeConfiguration(const QByteArray& configuration) {
+        if (configuration.isEmpty()) return;
+        auto format = std::make_shared<FormatDescription>(*processors_->format());
+        format->codecConfiguration = configuration;
+        format_ = format;
+    }
+
     void judgeSpeed(bool isFirst) {
         const Seconds span = doneAt_ - std::exchange(judgedFrom_, doneAt_);
         const Seconds rested = std::exchange(rested_, {}), worked = std::exchange(worked_, {});
@@ -95,11 +132,7 @@ private:
                                format_ ? patience : patienceAtFirst));
         worked_ += Seconds(coded.seconds);
         if (coded.isKeyFrame) nextKeyFrame_ = time + keyFrameInterval_;
-        if (!coded.configuration.isEmpty()) {
-            auto format = std::make_shared<FormatDescription>(*processors_->format());
-            format->codecConfiguration = coded.configuration;
-            format_ = format;
-        }
+        takeConfiguration(coded.configuration);
         if (!format_) return mediaError(QStringLiteral("does not tell how to decode it"));
         return SampleBufferRef(
             SampleBuffer::coded(format_, coded.bytes, {picture.duration(), time, time}, coded.isKeyFrame));
@@ -112,8 +145,11 @@ private:
     MediaTime nextKeyFrame_;
     std::shared_ptr<const FormatDescription> format_; // of what the card makes
     const CardRequest stream_;
-    Clock::time_point doneAt_, judgedFrom_; // the end of the last picture; since when the next two count
+    Clock::time_point doneAt_, judgedFrom_; // the end of the card's last picture; since when the next two count
     Seconds rested_{}, worked_{};
+    std::future<LateCard> late_; // that may come back
+    Clock::time_point lateAt_ = Clock::now() - clockSpan(probation);
+    bool hasGap_ = false; // the processors have not seen the last picture
     std::atomic<int64_t> bitRate_;
 };
 

@@ -171,16 +171,36 @@ TEST_F(GraphicsCard, IsNotBlamedForALogout) {
 }
 
 // As when the machine has no processor or memory to spare for a moment.
-TEST_F(GraphicsCard, IsNotBlamedForAnAnswerThatComesLate) {
+TEST_F(GraphicsCard, GoesOnAfterAnAnswerThatComesLate) {
     setFault("");
     checkCards(size, settings());
     const auto encoder = createStreamEncoder(size, settings());
-    ASSERT_TRUE(encoder && (*encoder)->encode(SampleBuffer::video(pictureAt(0), {{1, 30}, {0, 30}})));
+    ASSERT_TRUE(encoder);
+    const auto isOnCard = [&] { return (*encoder)->isHardwareAccelerated(); };
+    int count = 0;
+    const auto beginsAnew = [&] {
+        const auto samples = (*encoder)->encode(SampleBuffer::video(pictureAt(count), {{1, 30}, {count, 30}}));
+        ++count;
+        return samples && samples->size() == 1 && (*samples)[0]->isKeyFrame;
+    };
+    EXPECT_TRUE(beginsAnew());
     setFault("1500");
-    ASSERT_TRUE((*encoder)->encode(SampleBuffer::video(pictureAt(1), {{1, 30}, {1, 30}})));
-    EXPECT_FALSE((*encoder)->isHardwareAccelerated()) << "A stream can't wait for so long";
+    EXPECT_TRUE(beginsAnew());
+    EXPECT_FALSE(isOnCard()) << "A stream can't wait for so long";
     setFault("");
-    QThread::msleep(1500);
+    for (int turn = 0; turn < 20 && !isOnCard(); ++turn) {
+        QThread::sleep(1);
+        const bool isKeyFrame = beginsAnew();
+        EXPECT_EQ(isKeyFrame, isOnCard());
+    }
+    EXPECT_TRUE(isOnCard());
+    EXPECT_FALSE(beginsAnew());
+
+    setFault("1500");
+    EXPECT_TRUE(beginsAnew()) << "The processors know nothing of the pictures between";
+    setFault("");
+    QThread::sleep(12);
+    EXPECT_FALSE(beginsAnew() || isOnCard()) << "It would hold up the stream again and again";
     EXPECT_TRUE(open(settings()).process) << qPrintable(reportOnCards().join('\n'));
 }
 
