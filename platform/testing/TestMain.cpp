@@ -6,6 +6,7 @@
 #include <QElapsedTimer>
 #include <QStandardPaths>
 #include <QTemporaryDir>
+#include <cstdio>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -45,7 +46,7 @@ int main(int argc, char** argv) {
         qputenv("GST_REGISTRY", QFile::encodeName(caches + "/velaCast-tests/gstreamer"));
     // Settings, support files and what is temporary lie in a folder of this run, so that no run sees another's. Static,
     // since some things are written at exit.
-    static const QTemporaryDir home(QDir::tempPath() + "/velaCastTests-XXXXXX");
+    static QTemporaryDir home(QDir::tempPath() + "/velaCastTests-XXXXXX");
     for (auto [variable, folder] : {std::pair("XDG_CONFIG_HOME", "config"),
                                     {"XDG_DATA_HOME", "data"},
                                     {"XDG_CACHE_HOME", "cache"},
@@ -70,7 +71,15 @@ int main(int argc, char** argv) {
     qputenv("VELA_END_AT_BROKEN_PROMISE", "1"); // platform/threads/ThreadChecks.h
     vela::testing::trapFilesBelow(home.filePath("tmp").toStdString());
     ::testing::InitGoogleTest(&argc, argv);
-    const auto application = vela::testing::makeApplication(argc, argv);
+    auto application = vela::testing::makeApplication(argc, argv);
     QCoreApplication::setApplicationName("velaCastTests");
-    return RUN_ALL_TESTS();
+    const int result = RUN_ALL_TESTS();
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // these have something to tell at exit
+    // Without the destructors of the libraries' statics, which some threads may still be using, as velaCast itself.
+    application.reset();
+    home.remove();
+    std::fflush(nullptr);
+    _exit(result);
+#endif
+    return result;
 }
