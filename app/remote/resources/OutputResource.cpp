@@ -3,7 +3,6 @@
 #include "app/core/document/HYDocument.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/outputs/HYWriterOutputDestination.h"
-#include "app/core/show/RecordingNotification.h"
 #include "app/core/undo/HYUndoManager.h"
 #include "app/remote/HYHTTPContextProvider.h"
 #include "app/remote/ShowActions.h"
@@ -20,7 +19,8 @@ namespace vela {
 
 namespace {
 
-const QString LastRecordingKey = QStringLiteral("lastFileRecordingURL"); // which only recordings have
+// Which only recordings have.
+const QString LastRecordingKey = QStringLiteral("lastFileRecordingURL"), ClosingKey = QStringLiteral("filesClosing");
 
 QVariantMap attributes(const ApiObject& object) {
     const auto output = object.as<HYOutputDestination>();
@@ -73,14 +73,16 @@ ApiType::Action switching(std::optional<bool> isLive) {
     };
 }
 
+// Also when it was stopped before: by somebody else, with the show, or by a request whose answer was lost.
 Token holdUntilRecordingIsClosed(const ApiObject& object, const QString& action, const Block& release) {
     const auto output = std::dynamic_pointer_cast<HYWriterOutputDestination>(object.object);
-    if (action == "setLive" || !output || !output->hasKey(LastRecordingKey) || !output->outputDispatcher()) return {};
-    return NotificationCenter::shared().observe(output.get(), HYFileWriterOutputDestinationDidStopNotification,
-                                                output.get(), [release](Notification& told) {
-                                                    if (told.userInfo.value(RecordingIsWholeKey, true).toBool())
-                                                        release();
-                                                });
+    if (!output || !output->hasKey(ClosingKey)) return {};
+    const bool stops = action == "setOff" || (action == "toggleLive" && output->isWanted());
+    const bool hasOpenFile = output->outputDispatcher() || output->valueForKey(ClosingKey).toInt() > 0;
+    if (!stops || !hasOpenFile) return {};
+    return output->observe(output.get(), ClosingKey, [release](const Change& change) {
+        if (change.value<int>() == 0) release();
+    });
 }
 
 // Settings tell through their summary of every field. Those of their encoders are told by the undo step that they make.

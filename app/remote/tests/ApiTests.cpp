@@ -4,7 +4,7 @@
 #include "app/core/layers/LayerStack.h"
 #include "app/core/layers/sets/HYLayerSet.h"
 #include "app/core/layers/sets/HYLayerSetManager.h"
-#include "app/core/outputs/HYOutputDestination.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/rendering/templates/HYFilterTemplateRepository.h"
 #include "app/core/show/RecordingNotification.h"
 #include "app/core/sources/base/InputUndo.h"
@@ -361,6 +361,16 @@ TEST_F(Api, ARecordingIsStoppedWhenAllItsFilesAreClosed) {
     });
     EXPECT_EQ(ask("POST", recording + "/setOff").status, 200);
     EXPECT_TRUE(isWhole);
+
+    // Somebody else has stopped it just before, and the disk is slow.
+    const auto output = show->outputDestinationManager->toArray().last();
+    ASSERT_TRUE(output->setValueForKey("filesClosing", 1));
+    bool isAnswered = false;
+    sendRequest({QUrl(httpUrlForEndpoint(recording + "/setOff"))}, Queue::main(),
+                [&](const auto&) { isAnswered = true; });
+    EXPECT_FALSE(spinUntil([&] { return isAnswered; }, 300)) << "it would be uploaded before it is whole";
+    output->setValueForKey("filesClosing", 0);
+    EXPECT_TRUE(eventually([&] { return isAnswered; }));
 }
 
 TEST_F(Api, StreamsPicturesUntilTheShowCloses) {

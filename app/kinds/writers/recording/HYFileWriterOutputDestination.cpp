@@ -216,12 +216,14 @@ void HYFileWriterOutputDestination::endRun(const Error& reason, bool goesOn, con
     const bool wasDiskGone = isDiskGone(reason);
     if (wasDiskGone) dispatcher->setDelegate({});
     ++take->closing;
+    filesClosing = filesClosing() + 1;
     const auto didClose = [self = refOf(this), take, files, reason, wasDiskGone](const Result<void>& closed) {
         --take->closing;
         if (!closed && closed.error() != reason && !wasDiskGone) self->logError(closed.error());
         const QUrl file = take->files[files - 1];
         HYRecordingManager::sharedManager().recordingDidEnd(file, !wasDiskGone && !isDiskGone(closed.error()));
         self->fileDidClose(*take, files);
+        self->filesClosing = self->filesClosing() - 1;
     };
     stopRun(didClose, goesOn);
     recordSettings()->folderInUse = QString();
@@ -260,8 +262,10 @@ void HYFileWriterOutputDestination::fileDidClose(const Take& take, qsizetype fil
     // One that was stopped just as it went on has a last file without anything in it, which was not kept.
     const QString path = take.files.last().toLocalFile();
     const auto isThere = [path] { return QFileInfo::exists(path); };
-    askDisk(path, diskPatience, isThere, [announce, take, all](const std::optional<bool>& is) {
+    filesClosing = filesClosing() + 1; // until others know which is the last one
+    askDisk(path, diskPatience, isThere, [self = refOf(this), announce, take, all](const std::optional<bool>& is) {
         announce(toldOf(take, is.value_or(true) ? all : all - 1, true));
+        self->filesClosing = self->filesClosing() - 1;
     });
 }
 

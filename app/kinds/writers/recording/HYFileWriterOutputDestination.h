@@ -14,6 +14,8 @@ public:
 
     // The last file that it has begun, wherever it was moved since.
     Property<QUrl> lastFileRecordingURL{this, "lastFileRecordingURL"};
+    // How many of its files are being closed, which may go on for a while after it has stopped.
+    Property<int> filesClosing{this, "filesClosing"};
     // How short of room the operator was last told that the disk is.
     enum TimeRemaining : unsigned { Plenty = 0, UnderThirtyMinutes = 1, UnderTenMinutes = 2 };
     Property<unsigned> timeRemainingStatus{this, "timeRemainingStatus", Plenty};
