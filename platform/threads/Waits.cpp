@@ -29,7 +29,7 @@ constexpr struct {
     {"LXAudioWaveformBuffer::LXAudioWaveformBuffer assetAt PreviewPlayer::hasSound", "a film's range is to be set"},
     {"HYParameterFilePathViewController::choose HYParameterFilePathViewController::reveal openFile revealFiles",
      "a file is to be chosen, or shown on the desktop"},
-    {"pathFromRemoteControl checkWritable", "a phone or script names a file"},
+    {"pathFromRemoteControl checkWritable isNamedBy", "a phone or script names a file"},
     {"HYDocumentController::loadOnce isSameItem", "a show is opened, or asked for by its file"},
     {"ShowEngine::waitUntilStopped ShowRecovery::finishWriting ShowSaver::finishWriting",
      "a show is closed while another one is on air"},

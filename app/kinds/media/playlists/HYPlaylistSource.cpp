@@ -78,6 +78,17 @@ std::optional<QVariantList> tracksOf(const QUrl& url, Seconds patience,
     return lookAtFile(path, patience, read, late);
 }
 
+// Whether a script that names this path means the file: it knows where that came from, and need not know that the show
+// plays its own copy by now. One that was exported anew since is another one.
+bool isNamedBy(const QString& path, const HYFileReference& file) {
+    const QString played = file.fileURL().toLocalFile();
+    if (played == path) return true;
+    if (file.originalURL().toLocalFile() != path || file.ownCopy() != file.fileURL()) return false;
+    if (!isReadableFile(path)) return true;
+    const auto isStillThat = [played, path] { return isCopyOf(played, path); };
+    return lookAtFile(isFarFile(played) ? played : path, briefPatience, isStillThat).value_or(true);
+}
+
 } // namespace
 
 const Fields HYPlaylistSource::fields{};
@@ -433,7 +444,7 @@ void HYPlaylistSource::updateWithAPIData(const QVariantMap& attributes) {
         const QString path = pathFromRemoteControl(stringValue(entry.toMap().value("filepath")).value_or(QString()));
         const auto same = std::ranges::find_if(before, [&](const auto& item) {
             const auto file = item->fileReference();
-            return file && file->fileURL().toLocalFile() == path;
+            return file && isNamedBy(path, *file);
         });
         if (same != before.end())
             items.append(before.takeAt(same - before.begin()));

@@ -193,6 +193,25 @@ TEST_F(Playlist, IsEditedUndoneStoredAndRemoteControlled) {
     EXPECT_EQ(restored->playlist(), items) << "it would be copied anew, and cut to its first item";
 }
 
+TEST_F(Playlist, AScriptThatNamesItsFilmsOnceMoreChangesNothing) {
+    source->referenceMode = HYFileReferenceModeCopiedIntoDocument; // as usual
+    const QString original = folder.filePath("news.mov");
+    ASSERT_TRUE(QFile::copy(film(16), original));
+    const auto send = [&] {
+        source->updateWithAPIData({{"playlistItems", QVariantList{QVariantMap{{"filepath", original}}}}});
+        return source->playlist();
+    };
+    const auto items = send();
+    ASSERT_EQ(items.size(), 1);
+    const auto file = items.first()->fileReference();
+    ASSERT_TRUE(spinUntil([&] { return file->fileURL().toLocalFile() != original; }, 30000)) << "it is not copied";
+    EXPECT_EQ(send(), items) << "a list on air would begin anew, and the show take one more copy of each film";
+    ASSERT_TRUE(QFile::remove(original));
+    EXPECT_EQ(send(), items) << "the show still has it";
+    ASSERT_TRUE(QFile::copy(second(), original));
+    EXPECT_NE(send(), items) << "it was exported anew";
+}
+
 TEST_F(Playlist, AListOnASlowDiskIsReadAlsoAfterUndoOrInAShowThatWasSavedBefore) {
     const SilentVolume disk;
     if (!disk.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
