@@ -170,6 +170,8 @@ Result<Ref<HYSource>> makeSource(const SourceType& type, const QString& path, co
         const auto source = type.sourceTemplate->instantiateNewSource(document);
         if (!source) return apiError(409, "Failed to create source of type '" + type.identifier + "'.");
         source->setName(document->sourceRepository->createUniqueSourceName(type.sourceTemplate->name));
+        // A playlist of a folder or list keeps its films as that is kept, where they are.
+        if (!path.isEmpty()) source->setValueForKey("referenceMode", int(HYFileReferenceModeAbsolutePath));
         return source;
     }
     const auto file = document->fileRepository->addFileReferenceWithFileURL(

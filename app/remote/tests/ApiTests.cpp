@@ -274,6 +274,9 @@ TEST_F(Api, MakesAPlaylistOfAFolderButNoFilm) {
                    QString(R"({"source-type": "%1", "filepath": "%2"})").arg(type, folder.filePath("films")));
     };
     EXPECT_EQ(make("HYPlaylistSource").attribute("playlistItems/0/index"), "0");
+    EXPECT_EQ(show->sourceRepository->sources().last()->valueForKey("referenceMode").toInt(),
+              int(HYFileReferenceModeAbsolutePath))
+        << "the show would take in the whole folder";
     EXPECT_EQ(make("com.nemba.velaCast.sources.moviePlayerSource").status, 422);
 }
 
