@@ -47,13 +47,11 @@ HYFacebookStreamingService::HYFacebookStreamingService(Ref<NMAccount> account)
 void HYFacebookStreamingService::setup() {
     PlatformStreamingService::setup();
     followAccount([this] { facebookTokenDidChange(); });
-    // Signing in again changes nothing else of a stored account.
+    // Signing in again changes nothing else of a stored account. The pages have new tokens then, too: a new password,
+    // for one, ends all that were given before.
     if (account)
         signingIn_ = account->isTokenValid.observe(this, [this](bool isValid) {
-            if (!isValid) return;
-            soon([this] {
-                if (streamDestinationGroups.isEmpty()) facebookTokenDidChange();
-            });
+            if (isValid) soon([this] { facebookTokenDidChange(); });
         });
     announcing_ = streaming.observe(this, [this](bool) { streamingDidChange(); });
 }

@@ -766,6 +766,21 @@ TEST_F(Platforms, FacebooksDestinationsComeWhenOneHasSignedInAgain) {
     EXPECT_EQ(alerts, QStringList());
 }
 
+// As when the password was changed an hour before the show, which ends the tokens of the user and of the pages.
+TEST_F(Platforms, FacebooksPagesTakeAStreamOnceOneHasSignedInAgain) {
+    const auto service = as<HYFacebookStreamingService>(addOutputWithChoice(facebook));
+    server(facebook).expireAccessTokens();
+    faceBook.setPage({.id = "82", .name = "Theatre"});
+    checkHourly();
+    EXPECT_FALSE(service->account->isTokenValid());
+    authorize(service->account, false);
+    settleServices();
+    ASSERT_TRUE(prepare(service));
+    EXPECT_EQ(faceBook.liveVideos().value(0).ownerID, "82");
+    end(service);
+    EXPECT_EQ(alerts, QStringList());
+}
+
 TEST_F(Platforms, TwitchKeepsItsServerAndLeavesTheTitleAlone) {
     server(twitch).answerNext("/helix/streams/key", Reply::json(Map{{"status", 403}}, 403));
     const auto service = as<HYTwitchStreamingService>(addOutput(twitch));
