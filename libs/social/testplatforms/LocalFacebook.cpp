@@ -154,7 +154,14 @@ LocalProvider::Reply LocalFacebook::createLiveVideo(const Request& request) {
 }
 
 void LocalFacebook::addPaths() {
-    on("GET", "/v8.0/*", [this](const Request& request) { return Reply::json(objectNamed(pathPart(request, 0))); });
+    on("GET", "/v8.0/*", [this](const Request& request) {
+        const QString id = pathPart(request, 0);
+        const auto owner = pages_.constFind(videos_.value(id).ownerID);
+        const bool isForOwner = request.fields.value("fields").contains("seconds_left");
+        if (isForOwner && owner != pages_.constEnd() && request.token != owner->accessToken)
+            return refusal(190, "User Access Token Is Not Supported");
+        return Reply::json(objectNamed(id));
+    });
     on("GET", "/v8.0/me", [this](const Request& request) {
         const auto [id, name, email] = server.user();
         return Reply::json(

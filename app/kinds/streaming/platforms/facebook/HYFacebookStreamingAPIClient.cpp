@@ -101,7 +101,7 @@ void deliverGroups(const QVariantList& bodies, std::function<void(const Result<G
                                    });
 }
 
-// Null for the user's own.
+// Null for the user's own. What belongs to a page wants that of the page, also to be read.
 QString tokenFor(const HYFacebookStreamDestination& destination) {
     const auto page = std::dynamic_pointer_cast<HYFacebookStreamPageDestinationGroup>(destination.group());
     return page ? page->accessToken : QString();
@@ -160,12 +160,18 @@ void HYFacebookStreamingAPIClient::endLiveStream(const QString& identifier,
     request("POST", percentEncoded(identifier), {{"end_live_video", "true"}}, std::move(done), tokenFor(destination));
 }
 
-void HYFacebookStreamingAPIClient::secondsLeftForStream(const QString& identifier, Completion done) const {
-    request("GET", percentEncoded(identifier), {{"fields", "seconds_left,status"}}, std::move(done));
+void HYFacebookStreamingAPIClient::secondsLeftForStream(const QString& identifier,
+                                                        const HYFacebookStreamDestination& destination,
+                                                        Completion done) const {
+    request("GET", percentEncoded(identifier), {{"fields", "seconds_left,status"}}, std::move(done),
+            tokenFor(destination));
 }
 
-void HYFacebookStreamingAPIClient::progressOfStream(const QString& identifier, Completion done) const {
-    request("GET", percentEncoded(identifier), {{"fields", "seconds_left,live_views"}}, std::move(done));
+void HYFacebookStreamingAPIClient::progressOfStream(const QString& identifier,
+                                                    const HYFacebookStreamDestination& destination,
+                                                    Completion done) const {
+    request("GET", percentEncoded(identifier), {{"fields", "seconds_left,live_views"}}, std::move(done),
+            tokenFor(destination));
 }
 
 } // namespace vela

@@ -30,9 +30,11 @@ public:
     // A scheduled video whose time has come is left alone.
     void endLiveStream(const QString& identifier, const HYFacebookStreamDestination& destination,
                        Completion done) const;
-    void secondsLeftForStream(const QString& identifier, Completion done) const;
+    void secondsLeftForStream(const QString& identifier, const HYFacebookStreamDestination& destination,
+                              Completion done) const;
     // "seconds_left" and "live_views".
-    void progressOfStream(const QString& identifier, Completion done) const;
+    void progressOfStream(const QString& identifier, const HYFacebookStreamDestination& destination,
+                          Completion done) const;
 
 private:
     void request(const QByteArray& method, const QString& path, const FacebookLogin::Parameters& parameters,

@@ -160,7 +160,8 @@ void HYFacebookStreamingService::checkLiveVideo(Prepared done) {
         forgetLiveVideo();
         prepare(true, done);
     };
-    client().secondsLeftForStream(fbLiveVideoIdentifier, whenAnsweredWithin(Seconds(10), handler, noAnswer()));
+    client().secondsLeftForStream(fbLiveVideoIdentifier, *started_,
+                                  whenAnsweredWithin(Seconds(10), handler, noAnswer()));
 }
 
 void HYFacebookStreamingService::createNewLiveVideo(Prepared done) {
@@ -237,7 +238,7 @@ void HYFacebookStreamingService::liveVideoTimerDidFire() {
     }
     timeLeftRequested_ = true;
     const QString id = fbLiveVideoIdentifier;
-    client().progressOfStream(id, whenAnswered([this, id](const Answer& answer) {
+    client().progressOfStream(id, *started_, whenAnswered([this, id](const Answer& answer) {
                                   if (id != fbLiveVideoIdentifier() || !answer || !answer->contains("seconds_left") ||
                                       !answer->contains("live_views"))
                                       return; // the next minute asks again

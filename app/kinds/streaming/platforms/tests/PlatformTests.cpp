@@ -743,6 +743,18 @@ TEST_F(Platforms, FacebookReplacesItsVideoOnlyWhenThatIsOver) {
     EXPECT_THAT(alerts[0].toStdString(), HasSubstr("(Code 200: No)"));
 }
 
+// As when the line was away for so long that Facebook has ended the video.
+TEST_F(Platforms, FacebookTellsOfThePagesVideoAndReplacesIt) {
+    const auto service = as<HYFacebookStreamingService>(addOutputWithChoice(facebook));
+    ASSERT_TRUE(prepare(service));
+    EXPECT_TRUE(spinUntil([&] { return service->streamTimeLeft() > 14000; }, 90000));
+    end(service, true);
+    faceBook.setLiveVideo({.id = "9001", .ownerID = "82", .status = "VOD"});
+    EXPECT_TRUE(prepare(service, true));
+    EXPECT_EQ(faceBook.liveVideos().size(), 2);
+    end(service);
+}
+
 TEST_F(Platforms, FacebooksDestinationsComeWhenOneHasSignedInAgain) {
     const auto service = as<HYFacebookStreamingService>(addOutputWithChoice(facebook));
     server(facebook).expireAccessTokens();
