@@ -466,6 +466,30 @@ TEST_F(Platforms, ABroadcastThatIsOnAirFromElsewhereIsNotEndedFromHere) {
     }
 }
 
+// The next show has taken over at once, and YouTube doesn't tell yet whose stream arrives.
+TEST_F(Platforms, ABroadcastThatTheNextShowStreamsToIsNotEndedByTheOneBefore) {
+    const auto before = as<HYYouTubeStreamingService>(addOutput(youtube)),
+               next = as<HYYouTubeStreamingService>(addOutput(youtube));
+    for (const auto& each : {before, next}) each->selectedBroadcast = each->broadcasts.at(1);
+    settleServices();
+    ASSERT_TRUE(prepare(before));
+    before->streaming = true;
+    end(before);
+    ASSERT_TRUE(prepare(next));
+    QStringList told;
+    Alert::setAnswerer([&](Alert& alert) {
+        told.append(alert.messageText + '|' + alert.informativeText);
+        return Alert::SecondButton;
+    });
+    before->endOpenBroadcast();
+    ASSERT_TRUE(spinUntil([&] { return told.size() == 2; }, 30000));
+    settleServices();
+    EXPECT_EQ(youTube.broadcast("news").completions, 0);
+    EXPECT_THAT(told[0].toStdString(), HasSubstr("open at YouTube - Ann:")) << "another channel may have one, too";
+    EXPECT_TRUE(told[1].startsWith("“News” is on air from elsewhere."));
+    end(next);
+}
+
 // As on a weekend with several matches. YouTube has given all of them the channel's usual key.
 TEST_F(Platforms, BroadcastsThatAreOnAirTogetherHaveAStreamEach) {
     youTube.setBroadcast({.id = "news", .title = "News", .boundStreamID = "bound"});

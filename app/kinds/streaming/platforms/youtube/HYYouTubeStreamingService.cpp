@@ -141,6 +141,10 @@ void HYYouTubeStreamingService::updateOpenBroadcast() {
 
 void HYYouTubeStreamingService::askWhetherStreamedElsewhere(const Broadcast& broadcast,
                                                             YouTubeStreamRequests::IsStreamed done) {
+    const auto isOurs = [&](const auto& each) {
+        return each.get() != this && each->started_ && each->started_->id == broadcast->id;
+    };
+    if (std::ranges::any_of(allServices().all(), isOurs)) return done(true);
     if (broadcast->id == endedID_ && Clock::now() - endedAt_ < afterglow) return done(false);
     requests_.askWhetherStreamed(broadcast, done);
 }
@@ -284,8 +288,9 @@ void HYYouTubeStreamingService::end(Ended done) {
 void HYYouTubeStreamingService::askWhetherItIsOver(const Broadcast& broadcast) {
     Alert alert(
         QStringLiteral("Is “%1” over?").arg(broadcast->title),
-        "The stream has stopped, but the broadcast is still open at YouTube: whoever waits there will see what you "
-        "stream next. Once it has ended, nobody can open it again.",
+        QStringLiteral("The stream has stopped, but the broadcast is still open at %1: whoever waits there will see "
+                       "what you stream next. Once it has ended, nobody can open it again.")
+            .arg(streamingServiceAccountName()), // other channels may have one of that title
         {"Keep It Open", "End Broadcast"});
     alert.style = Alert::Informational;
     alert.cancelButton = 0;
