@@ -5,6 +5,7 @@
 #include "libs/accounts/NMAccount.h"
 #include "libs/accounts/NMAccountConstants.h"
 #include "libs/networking/NMOnlineDefaults.h"
+#include "libs/social/SocialReading.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/Views.h"
 
@@ -45,6 +46,14 @@ QString madeForKidsStatus(const HYYouTubeLiveBroadcast& broadcast) {
            (*broadcast.isMadeForKids ? "\"made for kids\"" : "\"not made for kids\"");
 }
 
+// With its start where others have the same title, as those of each week.
+QString titleAmong(const QList<Ref<HYYouTubeLiveBroadcast>>& all, const HYYouTubeLiveBroadcast& broadcast) {
+    const auto hasSameTitle = [&](const auto& each) { return each->title == broadcast.title; };
+    const QDateTime start = isoDateOf(broadcast.scheduledStartTime);
+    if (std::ranges::count_if(all, hasSameTitle) < 2 || !start.isValid()) return broadcast.title;
+    return broadcast.title + " (" + shownDate(start) + ')';
+}
+
 class HYYoutubeAccountStreamingServiceSetupViewController : public PlatformViewController {
 public:
     explicit HYYoutubeAccountStreamingServiceSetupViewController(const Service& service) : service_(service) {
@@ -77,9 +86,10 @@ private:
 
     void updateMenu() override {
         popUp_->clear();
-        for (const auto& broadcast : service_->broadcasts()) {
+        const auto broadcasts = service_->broadcasts();
+        for (const auto& broadcast : broadcasts) {
             const bool isLive = broadcast->status() == u"live";
-            addChoice(broadcast->title + (isLive ? " (live)" : ""), broadcast);
+            addChoice(titleAmong(broadcasts, *broadcast) + (isLive ? " (live)" : ""), broadcast);
             if (isLive) popUp_->setItemData(popUp_->count() - 1, textColor(Tone::Error), Qt::ForegroundRole);
         }
         const auto selected = service_->selectedBroadcast();

@@ -2,6 +2,7 @@
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/core/document/ShowChanges.h"
 #include "libs/accounts/web/WebServices.h"
+#include "libs/social/SocialReading.h"
 #include "platform/data/Files.h"
 #include "platform/data/Json.h"
 #include "platform/ui/Desktop.h"
@@ -124,6 +125,15 @@ TEST_F(Panes, YouTubesDashboardIsThatOfTheChannel) {
     choose("Create New Broadcast…");
     setDesktopAnswerer({});
     EXPECT_EQ(opened, QStringList(server(youtube).url("/channel/1001/livestreaming/manage")));
+}
+
+TEST_F(Panes, WeeklyBroadcastsAreToldApartByTheirStart) {
+    youTube.setBroadcast({.id = "next", .title = "News", .scheduledStartTime = "2030-01-08T12:00:00Z"});
+    open(youtube);
+    EXPECT_THAT(menu(), ::testing::MatchesRegex(R"(\*Please select\|Morning\|News \(.*\)\|News \(.*\)\|\|Create.*)"));
+    choose(shownDate(QDateTime({2030, 1, 8}, {12, 0}, Qt::UTC)));
+    EXPECT_EQ(as<HYYouTubeStreamingService>(output)->selectedBroadcast->id, "next");
+    EXPECT_EQ(as<HYYouTubeStreamingService>(output)->chosenTitle(), "News");
 }
 
 TEST_F(Panes, YouTubeTellsOfTheBroadcastAndItsEnd) {
