@@ -25,6 +25,7 @@ QString noChannelMessage() {
 
 } // namespace
 
+// Asked for consent alone, Google passes over the choice of the channel, and takes the one of the time before.
 QUrl NMYoutubeNetworkService::loginUrl() {
     const auto record = credentials();
     if (!record || record->clientID.isEmpty()) {
@@ -34,7 +35,8 @@ QUrl NMYoutubeNetworkService::loginUrl() {
     return endpoint("account", "/o/oauth2/auth?response_type=code&client_id=" + record->clientID +
                                    "&redirect_uri=" + record->redirectURI +
                                    "&scope=" + scope("https://www.googleapis.com/auth/youtube").replace(' ', '+') +
-                                   "&access_type=offline&state=" + PendingSignIn::state() + "&prompt=consent");
+                                   "&access_type=offline&state=" + PendingSignIn::state() +
+                                   "&prompt=select_account%20consent");
 }
 
 std::optional<HttpRequest> NMYoutubeNetworkService::userDataUrlRequestWith(const QUrl& url, const QString& authToken,

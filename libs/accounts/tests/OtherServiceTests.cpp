@@ -81,6 +81,8 @@ TEST_F(Services, SignInAndStaySignedInOverARestart) {
 
 TEST_F(Services, TheSignInPagesGetTheirQueries) {
     const std::pair<NMWebServiceProvider, QString> cases[] = {
+        {youtube, "response_type=code&client_id=4711&redirect_uri=R&scope=https://www.googleapis.com/auth/youtube"
+                  "&access_type=offline&state=S&prompt=select_account%20consent"},
         {twitch, "&response_type=code&client_id=4711&redirect_uri=R&scope=user:read:email+channel:read:"
                  "stream_key+channel:manage:broadcast&access_type=offline&force_verify=true&state=S"},
         {nembaConnect, "client_id=4711&redirect_uri=R&response_type=code"},
