@@ -62,13 +62,18 @@ void handleAccountErrors(const Notification& notification) {
         if (manager.isErrorAllowed(userInfo)) showAlertOverWindows(userInfo);
         return;
     }
-    const QString body = known ? known->value(Converter::localizedDescriptionKey).toString() : QString();
+    const bool isSignedOutOfYouTube = // whose numbers the converter doesn't know
+        account && account->serviceType() == NMWebServiceProvider::youtube && code == 201;
+    const QString body = isSignedOutOfYouTube
+                             ? networkRequestError(NMWebServiceProvider::youtube, code).localizedDescription()
+                         : known ? known->value(Converter::localizedDescriptionKey).toString()
+                                 : QString();
     const QString name = account ? nameOf(*account) : "An account";
     const QUrl image = account ? account->serviceImageURL() : QUrl();
     const bool isBoxCast = account && account->serviceType() == NMWebServiceProvider::boxCast;
     if (isBoxCast && Converter::checkBoxCastUserHasRTMPFeatureEnabledForErrorCode(code))
         postAccountNotificationWithId(code, name, "Additional setup needed.", body, image);
-    if (Converter::checkTokenHasExpiredFor(code))
+    if (isSignedOutOfYouTube || Converter::checkTokenHasExpiredFor(code))
         postAccountNotificationWithId(code, name, "Account token expired.", body, image);
 }
 

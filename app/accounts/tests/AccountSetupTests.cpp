@@ -35,8 +35,8 @@ TEST_F(AccountSetup, OffersTenServicesWithTheUsersRegistrations) {
 // Without a desktop that shows notifications, those are alerts, too.
 TEST_F(AccountSetup, ErrorsReachTheUser) {
     LaunchSteps::run(LaunchSteps::Init);
-    const auto box = newAccount(boxCast), other = newAccount(twitch);
-    manager.accounts = {box, other};
+    const auto box = newAccount(boxCast), other = newAccount(twitch), channel = newAccount(youtube);
+    manager.accounts = {box, other, channel};
     QStringList shown;
     const auto before = Alert::setAnswerer([&](Alert& alert) {
         shown.append(alert.messageText + '|' + alert.informativeText);
@@ -47,6 +47,8 @@ TEST_F(AccountSetup, ErrorsReachTheUser) {
     const std::pair<QVariantMap, QString> cases[] = {
         {{{other->uuidString(), 802}}, {}},
         {{{other->uuidString(), 201}}, {}},
+        {{{channel->uuidString(), 201}},
+         "Account token expired.|YouTube: Access token has expired, been revoked, or is otherwise invalid."},
         {{{box->uuidString(), 802}},
          "Additional setup needed.|BoxCast: Enable the static RTMP add-on in your BoxCast account."},
         {described, "A|B\n\nC"},

@@ -141,7 +141,7 @@ void NMYoutubeNetworkService::refreshAccountData() {
         requestAccountAccessTokenRenewal([this](bool isRenewed) {
             if (isRenewed)
                 requestAccountUserData(false);
-            else
+            else if (account()->isTokenValid()) // or it was told with the refusal
                 reportFailedRenewal(tokenExpired);
         });
     });

@@ -43,7 +43,7 @@ TEST_F(YouTube, ARefusedRenewalEndsTheSignIn) {
     server(youtube).revokeRefreshTokens();
     checkHourly();
     EXPECT_FALSE(account->isTokenValid);
-    EXPECT_EQ(errors().last(), (Map{{account->uuidString(), 201}}));
+    EXPECT_EQ(errors(), (Errors{Map{{account->uuidString(), 201}}})) << "told once";
 }
 
 TEST_F(YouTube, AnOutageLosesNothing) {
