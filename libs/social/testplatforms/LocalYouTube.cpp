@@ -15,7 +15,9 @@ static QVariantMap resourceOf(const LocalYouTube::Broadcast& broadcast) {
                             {"description", broadcast.description},
                             {"scheduledStartTime", broadcast.scheduledStartTime},
                             {"liveChatId", LocalYouTube::chatOf(broadcast.id)}}},
-            {"status", Map{{"lifeCycleStatus", broadcast.status}, {"madeForKids", broadcast.isMadeForKids}}},
+            {"status", Map{{"lifeCycleStatus", broadcast.status},
+                           {"privacyStatus", broadcast.privacy},
+                           {"madeForKids", broadcast.isMadeForKids}}},
             {"contentDetails", broadcast.boundStreamID.isEmpty() ? Map{{"enableAutoStop", broadcast.hasAutoStop}}
                                                                  : Map{{"enableAutoStop", broadcast.hasAutoStop},
                                                                        {"boundStreamId", broadcast.boundStreamID}}}};

@@ -17,6 +17,7 @@ public:
         int completions = 0;     // how often it was asked to complete it
         bool isStreamed = false; // whether a stream arrives
         bool hasAutoStop = false;
+        QString privacy = "public";
     };
     using LocalPlatform::LocalPlatform;
 

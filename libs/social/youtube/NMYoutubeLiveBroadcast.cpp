@@ -11,13 +11,15 @@ NMYoutubeLiveBroadcast::NMYoutubeLiveBroadcast(Fields fields, const QString& sta
 auto NMYoutubeLiveBroadcast::fieldsAndStatusOf(const QVariant& item) -> std::optional<std::pair<Fields, QString>> {
     const QString id = textAt(item, {"id"}), status = textAt(item, {"status", "lifeCycleStatus"});
     if (id.isNull() || status.isNull() || !mapValue(memberAt(item, {"contentDetails"}))) return std::nullopt;
+    const QString privacy = textAt(item, {"status", "privacyStatus"});
     const auto snippet = [&](const char* key) { return textAt(item, {"snippet", key}); };
     return std::pair(Fields{id, snippet("title"), snippet("description"), snippet("scheduledStartTime"),
                             textAt(item, {"contentDetails", "boundStreamId"}), snippet("liveChatId"),
                             boolValue(memberAt(item, {"snippet", "isDefaultBroadcast"})).value_or(false), // obsolete
                             boolValue(memberAt(item, {"status", "madeForKids"})),
                             boolValue(memberAt(item, {"contentDetails", "enableAutoStart"})) == false,
-                            boolValue(memberAt(item, {"contentDetails", "enableAutoStop"})) == true},
+                            boolValue(memberAt(item, {"contentDetails", "enableAutoStop"})) == true,
+                            privacy.isNull() || privacy == u"public"},
                      status);
 }
 

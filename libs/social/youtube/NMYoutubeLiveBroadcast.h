@@ -13,6 +13,7 @@ struct NMYoutubeLiveBroadcastFields {
     std::optional<bool> isMadeForKids;
     bool waitsForDashboard = false; // viewers see nothing until somebody presses "Go live" at YouTube
     bool endsWithStream = false;    // YouTube completes it soon after the stream has stopped
+    bool isPublic = true;           // else it is for those who were given its address, at most
 };
 
 // One live broadcast of a YouTube channel. It sends nothing: its status changes only here.

@@ -174,6 +174,7 @@ void HYFacebookStreamingService::createNewLiveVideo(Prepared done) {
                                                            .streamTitle = videoTitle().isEmpty() ? defaultStreamTitle()
                                                                                                  : videoTitle(),
                                                            .streamDescription = videoDescription};
+    if (video.privacy != u"EVERYONE") publicURLHasBeenSubmitted = true; // the maker lists what he is told
     client().createNewLiveVideo(*started_, video, whenAnswered([this, done](const Answer& answer) {
         if (!answer) {
             tellFailure("Facebook", "creating a new live stream using the Facebook API",

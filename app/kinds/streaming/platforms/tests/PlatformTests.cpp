@@ -511,6 +511,23 @@ TEST_F(Platforms, BroadcastsThatAreOnAirTogetherHaveAStreamEach) {
     for (const auto& each : {first, second}) end(each);
 }
 
+// Whoever shares where his streams can be watched means those that everybody may find.
+TEST_F(Platforms, TheAddressOfAnUnlistedStreamIsNotShared) {
+    const auto service = as<HYYouTubeStreamingService>(addOutputWithChoice(youtube));
+    for (const QString privacy : {"public", "unlisted", "private"}) {
+        youTube.setBroadcast({.id = "news", .title = "News", .privacy = privacy}); // since the list was loaded
+        service->publicURLHasBeenSubmitted = false;
+        ASSERT_TRUE(prepare(service));
+        EXPECT_EQ(service->publicURLHasBeenSubmitted(), privacy != u"public") << qPrintable(privacy);
+        end(service);
+    }
+    const auto own = as<HYFacebookStreamingService>(addOutput(facebook));
+    own->destination = own->streamDestinationGroups.at(0)->destinations.first(); // seen by the user alone
+    ASSERT_TRUE(prepare(own));
+    EXPECT_TRUE(own->publicURLHasBeenSubmitted());
+    end(own);
+}
+
 TEST_F(Platforms, AReopenedShowLeavesTheTextsAtYouTubeAlone) {
     for (const QString id : {"early", "news"}) {
         auto broadcast = youTube.broadcast(id);

@@ -196,6 +196,7 @@ void HYYouTubeStreamingService::useBroadcast(const YouTubeStreamRequests::Found&
         if (mayAlert()) showAlertWith(over, "Choose another broadcast in the settings of the output.");
         return done(false);
     }
+    if (!started_->isPublic) publicURLHasBeenSubmitted = true; // the maker lists what he is told
     streamRTMPSettings->broadcastServerUrlString =
         WebServices::shared().address(NMYoutubeAccount::provider, "web", "/watch?v=" + percentEncoded(started_->id));
     streamID_ = isStreamTaken() ? QString() : started_->boundStreamID;
