@@ -3,7 +3,9 @@
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/HYVideoLayerSetting.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/sources/HYSource.h"
 #include "app/core/sources/base/AwaitedSource.h"
+#include "app/core/sources/base/SourceSuppliers.h"
 #include "platform/data/Values.h"
 
 namespace vela {
@@ -12,6 +14,20 @@ void TallyReport::setSourcesInUse(const QList<Ref<RenderedSource>>& sources) {
     if (!inUseBefore_) inUseBefore_ = std::move(inUse_);
     inUse_.clear();
     for (const auto& source : sources) inUse_.emplace(source, Use{HYTallyStateInUse});
+}
+
+// The audience sees a camera also within another source, which a composition or a filter draws with it.
+TallyReport::Use& TallyReport::addShown(const Ref<RenderedSource>& source, HYTallyState state) {
+    const auto add = [&](const Ref<RenderedSource>& seen) -> Use& {
+        Use& use = shown_[seen];
+        use.state = std::max(use.state, state);
+        return use;
+    };
+    const auto* whole = dynamic_cast<const HYSource*>(source.get());
+    const auto suppliers = whole ? SourceSuppliers::of(*whole) : QList<Ref<RenderedSource>>();
+    for (const auto& supplier : suppliers)
+        if (supplier->isVideoSource()) add(supplier);
+    return add(source);
 }
 
 void TallyReport::addSourcesOf(const HYVideoLayerSetting& setting, const HYVideoLayer& layer, HYTallyState state) {
@@ -26,13 +42,12 @@ void TallyReport::addSourcesOf(const HYVideoLayerSetting& setting, const HYVideo
         const auto named =
             integerValue(drawn.valueForOutputKey(HYProtocolOutputPrefix + key + HYProtocolSuffixTallyState));
         if (named) wanted = HYTallyState(std::max<qint64>(*named, 0));
-        Use& use = shown_[*bound];
-        use.state = std::max(use.state, wanted);
+        Use& use = addShown(*bound, wanted);
         // A composition may name that state in the preview, too.
         if (state == HYTallyStateProgram && wanted == HYTallyStateProgram) ++use.placesOnAir;
     }
     if (state != HYTallyStateProgram) return;
-    for (const auto& leaving : layer.leavingSources()) shown_[leaving].state = state; // in no place anew
+    for (const auto& leaving : layer.leavingSources()) addShown(leaving, state); // in no place anew
 }
 
 void TallyReport::publish() {

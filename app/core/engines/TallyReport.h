@@ -18,9 +18,9 @@ public:
     // The sources are at least in use, from the next `publish` on and until this is called again.
     void setSourcesInUse(const QList<Ref<RenderedSource>>& sources);
     // For this frame the sources of the variant have that state, unless they are only an unheard sound input or the
-    // layer's composition names another one. Of several states of a source the highest counts. One that
-    // gets to the audience in a further place hears `wasTaken`. What a dissolve still shows of the variant before is on
-    // air, too.
+    // layer's composition names another one. So have those whose pictures they are drawn with. Of several states of a
+    // source the highest counts. One that gets to the audience in a further place hears `wasTaken`. What a dissolve
+    // still shows of the variant before is on air, too.
     void addSourcesOf(const HYVideoLayerSetting& setting, const HYVideoLayer& layer, HYTallyState state);
     // Ends the frame.
     void publish();
@@ -31,6 +31,7 @@ private:
         int placesOnAir = 0; // the inputs by which the audience sees or hears it
     };
     using States = std::map<Weak<RenderedSource>, Use, std::owner_less<>>;
+    Use& addShown(const Ref<RenderedSource>& source, HYTallyState state);
     void tell(const Weak<RenderedSource>& source) const;
     void tellDifferences(const States& before, const States& now) const;
 

@@ -1,7 +1,9 @@
 #include "Stage.h"
 #include "app/core/layers/templates/HYLayerTemplateRepository.h"
+#include "app/core/rendering/compositions/HYFilter.h"
 #include "app/core/show/HYShowController.h"
 #include "app/core/sources/base/AwaitedSource.h"
+#include "app/core/sources/base/SourceFilters.h"
 #include "platform/composition/StoredPictures.h"
 #include "platform/frames/PictureMemory.h"
 #include "platform/graphics/Sampler.h"
@@ -224,6 +226,30 @@ TEST_F(Frame, TallyTellsHowEachSourceIsUsed) {
     EXPECT_TRUE(become({0, 20, 10, 40}));
     layer->shutdownForced(true);
     EXPECT_TRUE(become({0, 10, 10, 10}));
+}
+
+TEST_F(Frame, ACameraWithinAnotherSourceIsOnAirWithIt) {
+    struct Camera : HYSource {
+        using HYSource::HYSource;
+        HYSourceCategory category() const override { return {}; }
+        HYVideoSourceType type() const override { return HYVideoSourceType::Live; }
+        bool hasVideo() const override { return false; } // nobody waits for its picture
+    };
+    const auto camera = make<Camera>(show);
+    show->sourceRepository->insertSource(camera);
+    const auto studio = addSource();
+    const auto filter = make<HYFilter>(compositionOf({{CompositionInputImageKey, "image"}, {videoA, "image"}}));
+    studio->filterChain().addFilter(filter, 0);
+    filter->setSource(camera, videoA);
+    const auto layer = addLayer({{videoA, "image"}});
+    layer->editSetting()->setSource(studio, videoA);
+    const auto becomes = [&](HYTallyState state) {
+        return spinUntil([&] { return frame(), camera->tallyState() == state; });
+    };
+    layer->changeLiveSetting(layer->editSetting());
+    EXPECT_TRUE(becomes(HYTallyStateProgram));
+    layer->shutdownForced(true);
+    EXPECT_TRUE(becomes(HYTallyStateOff));
 }
 
 // As when a film that is over in one layer is behind a switcher's "Take" in another.

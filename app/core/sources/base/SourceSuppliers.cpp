@@ -29,6 +29,11 @@ HYRenderingTarget SourceSuppliers::foremostTarget(const Activations& activations
     return HYRenderingTargetNone;
 }
 
+QList<Ref<RenderedSource>> SourceSuppliers::of(const HYSource& source) {
+    std::lock_guard lock(source.suppliers_->heldMutex_);
+    return source.suppliers_->held_;
+}
+
 SourceSuppliers::~SourceSuppliers() {
     hold({}, HYRenderingTargetNone);
 }
@@ -92,12 +97,16 @@ SourceSuppliers::Sources SourceSuppliers::findSuppliers() {
 
 // What is still needed does not stop in between.
 void SourceSuppliers::hold(const Sources& wanted, HYRenderingTarget target) {
-    const Sources before = std::exchange(held_, wanted);
+    Sources before = wanted;
+    {
+        std::lock_guard lock(heldMutex_);
+        held_.swap(before);
+    }
     const HYRenderingTarget targetBefore = std::exchange(heldTarget_, target);
     const bool moves = target != targetBefore;
     for (const auto& supplier : wanted)
         if (moves || !before.contains(supplier)) switchSupplier(*supplier, target, +1);
-    for (const auto& supplier : before) {
+    for (const auto& supplier : std::as_const(before)) {
         const bool leaves = !wanted.contains(supplier);
         if (moves || leaves) switchSupplier(*supplier, targetBefore, -1);
         if (const auto source = std::dynamic_pointer_cast<HYSource>(supplier); source && leaves)

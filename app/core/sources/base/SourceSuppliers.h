@@ -5,6 +5,7 @@
 #include "platform/object/WeakList.h"
 
 #include <array>
+#include <mutex>
 
 namespace vela {
 
@@ -19,6 +20,9 @@ class SourceSuppliers {
 public:
     using Activations = std::array<int, HYRenderingTargetEmbedded + 1>; // by target
     static HYRenderingTarget foremostTarget(const Activations& activations);
+
+    // What that source is drawn with while somebody shows it. From any thread.
+    static QList<Ref<RenderedSource>> of(const HYSource& source);
 
     explicit SourceSuppliers(HYSource& source) : source_(source) {}
     ~SourceSuppliers();
@@ -45,7 +49,8 @@ private:
     std::atomic<HYRenderingTarget> shownTarget_ = HYRenderingTargetNone;
     std::atomic<int> requests_ = 0;
 
-    // Of the thread that follows.
+    // Of the thread that follows. Others read the sources under the mutex.
+    std::mutex heldMutex_;
     Sources held_;
     HYRenderingTarget heldTarget_ = HYRenderingTargetNone;
 };
