@@ -413,9 +413,13 @@ bool HYCompositionVideoSource::hasNewContent(double time, double frameDuration) 
 }
 
 void HYCompositionVideoSource::cycleWithLayerTime(double time, double frameDuration) {
-    if (isStaticContent() ? outstandingRenders_ == 0 && hasNewContent(time, frameDuration)
-                          : advanceLastRenderTime(time))
-        triggerCompositionRenderingForTime(time);
+    const bool isDue = isStaticContent() ? outstandingRenders_ == 0 && hasNewContent(time, frameDuration)
+                                         : advanceLastRenderTime(time);
+    if (isDue && time < rollTimeOffset()) { // by another clock, as that of a film whose filter draws with it
+        stopRolling();
+        startRolling(time);
+    }
+    if (isDue) triggerCompositionRenderingForTime(time);
     HYFileReferenceSource::cycleWithLayerTime(time, frameDuration);
 }
 

@@ -491,8 +491,9 @@ TEST_F(Kinds, ACompositionHasATimeOfItsOwnButItsSourcesHearThatOfTheShow) {
     root["state"] = state;
     composition["rootPatch"] = root;
 
-    for (const double start : {600.0, 12.0}) { // in a layer, and in a filter, which goes by the stamps of a film
-        const QUrl file = write(QStringLiteral("%1.qtz").arg(start), *writePropertyList(composition));
+    const double layer = 600, filter = 12; // which goes by the stamps of a film
+    for (const QList<double>& starts : {QList{layer, filter}, QList{filter}}) {
+        const QUrl file = write(QStringLiteral("%1.qtz").arg(starts.first()), *writePropertyList(composition));
         const auto source = add<HYCompositionVideoSource>(file);
         const auto listener = std::make_shared<Listener>();
         source->composition()->setSource(listener, videoInput);
@@ -503,9 +504,14 @@ TEST_F(Kinds, ACompositionHasATimeOfItsOwnButItsSourcesHearThatOfTheShow) {
         source->activateForRenderingTarget(Program);
         ASSERT_TRUE(spinUntil([&] { return source->bringFirstPicture(); }));
         EXPECT_EQ(seconds(), 0);
-        time = start;
-        EXPECT_TRUE(spinUntil([&] { return cycle(*source), listener->heard > start && seconds() > 0; })) << start;
-        EXPECT_LT(seconds(), time - start);
+        for (const double start : starts) {
+            time = start;
+            for (int frame = 0; frame < 3; ++frame) renderOnce(*source);
+            EXPECT_NEAR(listener->heard.load(), time, 0.05);
+            EXPECT_GT(seconds(), 0) << start;
+            EXPECT_LT(seconds(), 1) << start;
+            std::this_thread::sleep_for(std::chrono::milliseconds(300)); // another clock waits until this one is silent
+        }
     }
 }
 
