@@ -301,6 +301,28 @@ TEST_F(Fullscreen, AShowThatMadeRoomStaysInSightAndComesBack) {
     }
 }
 
+// As a director has the multiview on the second screen, which is then needed for the audience.
+TEST_F(Fullscreen, AWindowThatFilledThatScreenMakesRoomAndFillsItAgain) {
+    const Screens screens({{"Desk", "640/100x800/100+0+0"}, {"Hall", "640/100x800/100+640+0"}});
+    QWidget desk, multiview;
+    ASSERT_TRUE(testing::VirtualDesktop::open(&multiview, {700, 100, 300, 200}));
+    multiview.setWindowState(Qt::WindowFullScreen);
+    ASSERT_TRUE(spinUntil([&] { return multiview.width() == 640; }, 10000));
+    ASSERT_TRUE(testing::VirtualDesktop::open(&desk, {20, 100, 400, 500}));
+    // The window manager may take several steps.
+    const auto stays = [](const std::function<bool()>& isSo) {
+        return spinUntil([&] { return isSo() && !spinUntil([&] { return !isSo(); }, 1000); }, 10000);
+    };
+    output->settings->setValueForKey("screenName", "Hall");
+    output->start();
+    ASSERT_TRUE(output->isLive());
+    EXPECT_TRUE(stays([&] { return !multiview.isFullScreen() && multiview.geometry().right() < 640; }))
+        << multiview.x() << ", " << multiview.y() << ", " << multiview.width();
+    output->stop();
+    EXPECT_TRUE(stays([&] { return multiview.isFullScreen() && multiview.x() == 640; }))
+        << multiview.x() << ", " << multiview.y() << ", " << multiview.width();
+}
+
 TEST_F(Fullscreen, StartedByAPhoneItLeavesTheKeyboardToWhoTypesOnThatScreen) {
     const Screens screens({{"Desk", "640/100x800/100+0+0"}, {"Side", "640/100x800/100+640+0"}});
     output->settings->setValueForKey("screenName", "Desk");

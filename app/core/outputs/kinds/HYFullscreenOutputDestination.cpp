@@ -106,10 +106,12 @@ QRect besideShows(const QWidget* window, QRect frame, QRect room) {
     return frame;
 }
 
-void place(QWidget* window, const QRect& frame, bool fillsScreen) {
-    if (!fillsScreen) window->setWindowState(window->windowState() & ~Qt::WindowMaximized);
+constexpr Qt::WindowStates largeStates = Qt::WindowMaximized | Qt::WindowFullScreen;
+
+void place(QWidget* window, const QRect& frame, Qt::WindowStates large) {
+    if (!large) window->setWindowState(window->windowState() & ~largeStates);
     window->setGeometry(frame);
-    if (fillsScreen) window->setWindowState(window->windowState() | Qt::WindowMaximized);
+    if (large) window->setWindowState(window->windowState() | large);
 }
 
 void moveWindowAway(QWidget* window) {
@@ -117,19 +119,21 @@ void moveWindowAway(QWidget* window) {
         return;
     const QScreen* free = PictureWindow::freeScreen();
     if (!free) return;
+    // What was full screen, as a multiview, becomes a window: it would cover the one of the show, or stay where it is.
     const QRect room = free->availableGeometry();
-    QRect frame = window->isMaximized() ? room : window->geometry();
+    const bool isMaximized = window->isMaximized() && !window->isFullScreen();
+    QRect frame = isMaximized ? room : window->isFullScreen() ? window->normalGeometry() : window->geometry();
     frame.moveCenter(room.center());
     frame = frameWithin(frame, room);
     const QRect beside = besideShows(window, frame, room);
-    place(window, beside, window->isMaximized() && beside == frame);
+    place(window, beside, isMaximized && beside == frame ? Qt::WindowMaximized : Qt::WindowNoState);
 }
 
 // A window that made room for a picture.
 struct MovedWindow {
     QPointer<QWidget> window;
     QRect before;
-    bool filledScreen;
+    Qt::WindowStates large;
     QRect now;
 
     bool isStillThere() const {
@@ -151,7 +155,7 @@ void moveAllWindowsAway(bool comeBack = true) {
     for (QWidget* window : std::views::reverse(windows)) { // each is raised, and the one used last stays in front
         if (!window->isVisible() || dynamic_cast<PictureWindow*>(window)) continue;
         const QRect before = window->geometry();
-        const bool filledScreen = window->isMaximized();
+        const Qt::WindowStates large = window->windowState() & largeStates;
         moveWindowAway(window);
         const bool isMoved = window->geometry() != before;
         makesRoom |= isMoved;
@@ -160,7 +164,7 @@ void moveAllWindowsAway(bool comeBack = true) {
         if (!isMoved || !comeBack) continue;
         const auto known = std::ranges::find(moved, window, [](const auto& each) { return each.window.data(); });
         if (known == moved.end())
-            moved.append({window, before, filledScreen, window->geometry()});
+            moved.append({window, before, large, window->geometry()});
         else
             known->now = window->geometry();
     }
@@ -174,7 +178,7 @@ void moveWindowsBack() {
         if (PictureWindow::isCovered(screen))
             movedWindows().append(each);
         else
-            place(each.window, each.before, each.filledScreen);
+            place(each.window, each.before, each.large);
     }
 }
 
