@@ -12,6 +12,7 @@
 #include "platform/ui/Alert.h"
 #include "platform/ui/WindowController.h"
 #include "platform/ui/pictures/PictureWindow.h"
+#include "platform/ui/windows/Stacking.h"
 
 #include <QApplication>
 #include <QKeyEvent>
@@ -355,6 +356,24 @@ TEST_F(Fullscreen, AShowThatMakesRoomDoesNotHideWhereSomebodyTypes) {
     EXPECT_TRUE(spinUntil([&] { return testing::VirtualDesktop::isAbove(small->window(), main->window()); }, 10000));
     EXPECT_TRUE(testing::VirtualDesktop::hasKeyboard(small->window()));
     output->stop();
+}
+
+// The director's pictures, while the operator needs the desktop.
+TEST_F(Fullscreen, APanelOnAnotherScreenStaysWhenItsShowIsMinimized) {
+    const Screens screens({{"Desk", "640/100x800/100+0+0"}, {"Side", "640/100x800/100+640+0"}});
+    QWidget desk;
+    ASSERT_TRUE(testing::VirtualDesktop::open(&desk, {20, 100, 400, 500}));
+    auto* panel = new QWidget(&desk, Qt::Window);
+    keepAboveParent(panel);
+    ASSERT_TRUE(testing::VirtualDesktop::open(panel, {700, 100, 300, 200}));
+    desk.showMinimized();
+    EXPECT_FALSE(spinUntil([&] { return !panel->windowHandle()->isExposed(); }, 2000));
+
+    desk.showNormal();
+    ASSERT_TRUE(spinUntil([&] { return desk.windowHandle()->isExposed(); }, 60000));
+    desk.move(680, 80); // where it would hide the panel
+    const auto isHidden = [&] { return !testing::VirtualDesktop::isAbove(panel, &desk); };
+    EXPECT_TRUE(spinUntil([&] { return desk.raise(), !spinUntil(isHidden, 1000); }, 10000));
 }
 
 TEST_F(Fullscreen, AWindowWhoseScreenIsUnpluggedComesWithinAnother) {

@@ -1,5 +1,6 @@
 #include "platform/ui/windows/Stacking.h"
 
+#include "platform/ui/pictures/PictureWindow.h"
 #include "platform/ui/windows/OperatorsWindow.h"
 
 #include <QApplication>
@@ -15,32 +16,47 @@ namespace vela {
 
 namespace {
 
-// The toolkit tells window managers only when it shows a window, and not of all of them.
+// The toolkit tells window managers only when it shows a window, and not of all of them. Null for none.
 void tellWindowManagerOfOwner(const QWidget* window, const QWindow* owner) {
     const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
-    if (!x11 || !x11->connection() || !window->internalWinId() || !owner || !owner->handle()) return;
-    const auto id = xcb_window_t(owner->winId());
-    xcb_change_property(x11->connection(), XCB_PROP_MODE_REPLACE, xcb_window_t(window->internalWinId()),
-                        XCB_ATOM_WM_TRANSIENT_FOR, XCB_ATOM_WINDOW, 32, 1, &id);
+    if (!x11 || !x11->connection() || !window->internalWinId() || (owner && !owner->handle())) return;
+    const auto told = xcb_window_t(window->internalWinId()),
+               id = owner ? xcb_window_t(owner->winId()) : xcb_window_t(0);
+    if (owner)
+        xcb_change_property(x11->connection(), XCB_PROP_MODE_REPLACE, told, XCB_ATOM_WM_TRANSIENT_FOR, XCB_ATOM_WINDOW,
+                            32, 1, &id);
+    else
+        xcb_delete_property(x11->connection(), told, XCB_ATOM_WM_TRANSIENT_FOR);
     xcb_flush(x11->connection());
 }
 
+// Window managers minimise a window with its owner. One on another screen hides nothing there, and is not in the way:
+// somebody else may be looking at it.
 class AboveParent : public QObject {
 public:
     using QObject::QObject;
 
-    // The toolkit takes the hint away whenever it shows the window.
-    bool eventFilter(QObject*, QEvent* event) override {
-        if (event->type() == QEvent::Show)
+    // Hears of both windows: either may go to the other's screen.
+    bool eventFilter(QObject* window, QEvent* event) override {
+        const bool isShown = event->type() == QEvent::Show && window == parent();
+        if (isShown && !event->spontaneous()) isAbove_ = false; // the toolkit takes the hint away
+        if (isShown || event->type() == QEvent::Move)
             QMetaObject::invokeMethod(
-                this,
-                [window = static_cast<QWidget*>(parent())] {
-                    if (const QWidget* owner = window->parentWidget())
-                        tellWindowManagerOfOwner(window, owner->window()->windowHandle());
-                },
-                Qt::QueuedConnection);
+                this, [this] { follow(); }, Qt::QueuedConnection);
         return false;
     }
+
+private:
+    void follow() {
+        const auto* window = static_cast<const QWidget*>(parent());
+        QWidget* owner = window->parentWidget() ? window->parentWidget()->window() : nullptr;
+        if (owner) owner->installEventFilter(this); // once, however often it is asked for
+        const bool isWanted = owner && screenOf(window) == screenOf(owner);
+        if (std::exchange(isAbove_, isWanted) != isWanted)
+            tellWindowManagerOfOwner(window, isWanted ? owner->windowHandle() : nullptr);
+    }
+
+    bool isAbove_ = false;
 };
 
 } // namespace

@@ -10,8 +10,9 @@ namespace vela {
 // The window to which the view belongs, also one in a panel or sheet of that window.
 const QWidget* mainWindowOf(const QWidget* view);
 
-// Asks the window manager to keep an ordinary window above that of its parent. The toolkit does so only for dialogs and
-// tools, which many desktops don't let fill the screen. Where there is no X server to ask, nothing happens.
+// Asks the window manager to keep an ordinary window above that of its parent, while both are on one screen. The
+// toolkit does so only for dialogs and tools, which many desktops don't let fill the screen. Where there is no X server
+// to ask, nothing happens.
 void keepAboveParent(QWidget* window);
 
 // Shows a dialog on the window that it belongs to, which alone waits for it. Who works in another window keeps the
