@@ -20,7 +20,7 @@ HYOutputDestinationAsSource::HYOutputDestinationAsSource(const Ref<HYOutputDesti
 
 // The lists of delegates hold it weakly.
 HYOutputDestinationAsSource::~HYOutputDestinationAsSource() {
-    if (const auto source = source_.lock()) source->deactivateForRenderingTarget(HYRenderingTargetPreview);
+    if (const auto source = videoSource()) source->deactivateForRenderingTarget(HYRenderingTargetPreview);
 }
 
 void HYOutputDestinationAsSource::setup() {
@@ -80,7 +80,7 @@ void HYOutputDestinationAsSource::connect() {
     const auto show = output ? output->context()->document() : nullptr;
     const auto provider = videoProvider();
     if (const auto source = provider ? provider->videoSource() : nullptr) {
-        source_ = source;
+        videoSource_ = source;
         videoFrame = source->unfilteredVideoFrame();
         source->addDelegate(refOf(this));
         source->activateForRenderingTarget(HYRenderingTargetPreview);
@@ -96,10 +96,11 @@ void HYOutputDestinationAsSource::connect() {
 
 void HYOutputDestinationAsSource::disconnect() {
     if (const auto engine = std::exchange(engine_, {}).lock()) engine->removeProgramRenderingDelegate(this);
-    if (const auto source = std::exchange(source_, {}).lock()) {
+    if (const auto source = videoSource()) {
         source->removeDelegate(this);
         source->deactivateForRenderingTarget(HYRenderingTargetPreview);
     }
+    videoSource_ = Weak<HYSource>();
 }
 
 void HYOutputDestinationAsSource::didRenderFrame(HYProgramRenderingEngine&, const RenderedFrameRef& frame) {

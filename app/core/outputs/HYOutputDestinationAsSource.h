@@ -25,6 +25,8 @@ public:
     Property<bool> hasPTZSupport{this, "hasPTZSupport"};
     ListProperty<QVariant> ptzPositions{this, "ptzPositions"};
     Property<VideoFrameRef> videoFrame{this, "videoFrame"};
+    // What feeds the output in place of the program, while this is active. From any thread.
+    Ref<HYSource> videoSource() const { return videoSource_().lock(); }
     // Of the mix that the output takes; none without one.
     std::optional<HYAudioMeterValues> levelMeterAverage() const;
 
@@ -48,7 +50,7 @@ private:
     const QString identifier_;
     int activations_ = 0;
     Weak<HYProgramRenderingEngine> engine_;
-    Weak<HYSource> source_;
+    Property<Weak<HYSource>> videoSource_{this, "videoSource"};
     Token stateToken_, choiceToken_;
 };
 

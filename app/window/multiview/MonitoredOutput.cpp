@@ -17,4 +17,13 @@ void MonitoredOutput::setup() {
         output_->videoFrame.observe(this, [this](const VideoFrameRef& frame) { scheduleVideoFrame(frame); }));
 }
 
+void MonitoredOutput::startRolling(double time) {
+    if (const auto source = output_->videoSource()) source->startRolling(time);
+}
+
+void MonitoredOutput::cycleWithLayerTime(double time, double frameDuration) {
+    HYSource::cycleWithLayerTime(time, frameDuration);
+    if (const auto source = output_->videoSource()) source->cycleWithLayerTime(time, frameDuration);
+}
+
 } // namespace vela

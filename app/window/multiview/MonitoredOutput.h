@@ -15,6 +15,9 @@ public:
     bool shouldUseFrameScheduler() const override { return false; }
     bool hasAudio() const override { return output_->hasAudio(); }
     std::optional<HYAudioMeterValues> meterValues() const override { return output_->levelMeterAverage(); }
+    // A film that feeds the output hears the time from here while that is not running.
+    void startRolling(double time) override;
+    void cycleWithLayerTime(double time, double frameDuration) override;
 
 protected:
     void setup() override;

@@ -2,6 +2,7 @@
 #include "WindowTest.h"
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/outputs/HYWriterOutputDestination.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
 #include "app/window/editors/HYImageParameterView.h"
@@ -127,6 +128,20 @@ TEST_F(Monitors, TheMultiviewShowsSwitchesAndRests) {
         {{"multiviewAutoSourceCount", qint64(1) << 40}, {"multiviewLayoutIndentifier", "gone"}});
     EXPECT_EQ(other->autoLayoutSourceCount(), other->mostMonitors);
     EXPECT_TRUE(other->isAutoLayout());
+}
+
+TEST_F(Monitors, TheMultiviewShowsTheFilmOfAnOutputThatIsStillOff) {
+    const auto film = make<TimedSource>(show);
+    show->sourceRepository->insertSource(film);
+    const auto output =
+        std::dynamic_pointer_cast<HYWriterOutputDestination>(show->outputDestinationManager->addOutputDestination(
+            *HYOutputDestinationTemplate::forClassName("HYFullscreenOutputDestination")));
+    ASSERT_TRUE(output);
+    output->videoProvider()->selectVideoSourceWithIdentifier(film->identifier());
+    choose("toggleMultiView:");
+    ASSERT_TRUE(spinUntil([&] { return multiview().monitors().size() == 4; }));
+    pick(1, "Fullscreen");
+    EXPECT_TRUE(shows(1, Qt::yellow));
 }
 
 TEST_F(Monitors, UndoBringsBackWhatTheMultiviewShowed) {
