@@ -6,6 +6,7 @@
 #include "app/base/uikit/controls/views/HYThemeView.h"
 #include "app/core/document/DraggedSources.h"
 #include "app/core/layers/LayerPasteboard.h"
+#include "app/core/layers/LayerStack.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/rendering/compositions/HYProtocolRenderer.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
@@ -270,10 +271,12 @@ QWidget* HYMultiViewViewController::makeMonitor(int position) {
     auto* well = new HYImageParameterView(multiviewContainerView_);
     well->setShowSourceLabel(true);
     well->setDrawBorder(false);
-    well->receivedClick = [well, engine = Weak<HYProgramRenderingEngine>(show->programRenderingEngine)](QMouseEvent&) {
-        if (const auto program = engine.lock(); program && well->source())
-            program->storeEvent(HYProtocolEventMultiviewDidSelectSourceEventID,
-                                {{"sourceIdentifier", well->source()->identifier()}});
+    well->receivedClick = [well, document = document_](QMouseEvent&) {
+        const auto show = document.lock();
+        // The program would keep it for the first layer that goes on air, which would switch then.
+        if (!show || !well->source() || show->layers->arrangement()->onAir.isEmpty()) return;
+        show->programRenderingEngine->storeEvent(HYProtocolEventMultiviewDidSelectSourceEventID,
+                                                 {{"sourceIdentifier", well->source()->identifier()}});
     };
     well->receivedClickOnSourceLabel = [=](QMouseEvent&) {
         openMenu(well->sourceLabelTextField());

@@ -130,6 +130,21 @@ TEST_F(Monitors, TheMultiviewShowsSwitchesAndRests) {
     EXPECT_TRUE(other->isAutoLayout());
 }
 
+TEST_F(Monitors, AClickWhileNothingIsOnAirDoesNotSwitchTheShowLater) {
+    const auto red = addPicture(show, "Red", {160, 90}, Qt::red), blue = addPicture(show, "Blue", {160, 90}, Qt::blue);
+    const auto switcher = addLayer(*show, "videoswitcher");
+    const auto variant = switcher->editSetting();
+    variant->setSource(red, "hyIn_VideoSourceAImage");
+    variant->setSource(blue, "hyIn_VideoSourceBImage");
+    choose("toggleMultiView:");
+    ASSERT_TRUE(spinUntil([&] { return multiview().monitors().size() == 4; }));
+    pick(1, "Blue");
+    QTest::mouseClick(well(1), Qt::LeftButton, {}, {well(1)->width() / 2, 10});
+    switcher->changeLiveSetting(variant);
+    ASSERT_TRUE(shows(0, Qt::red));
+    EXPECT_FALSE(spinUntil([&] { return variant->valueForInputKey("hyGroup_Switch__Source").toInt() != 0; }, 1000));
+}
+
 TEST_F(Monitors, TheMultiviewShowsTheFilmOfAnOutputThatIsStillOff) {
     const auto film = make<TimedSource>(show);
     show->sourceRepository->insertSource(film);
