@@ -33,10 +33,16 @@ Reach reachOf(const QByteArray& picture, const QString& name) {
             QStringLiteral("\"%1\" (%2)").arg(name, QString::fromLatin1(digest))};
 }
 
-// Where a file comes from. It belongs to the thread that reads it, which keeps no show alive.
-struct Origin {
-    QString name;
+constexpr qint64 largestFile = qint64(1) << 30;
+constexpr int iconSide = 512; // pixels; lists draw it again and again
+
+} // namespace
+
+// Where a file comes from, and for what it is read. It belongs to the thread that reads it, which keeps no show alive.
+struct HYImageVideoSource::Origin {
+    QString path, name;
     bool wasChosenHere;
+    QSize program;
     Weak<Show> show;
     Weak<HYFileReference> file;
 
@@ -52,11 +58,6 @@ struct Origin {
     }
 };
 
-constexpr qint64 largestFile = qint64(1) << 30;
-constexpr int iconSide = 512; // pixels; lists draw it again and again
-
-} // namespace
-
 // All that is shown of a file, so that the main thread has nothing left to do.
 struct HYImageVideoSource::Content {
     explicit Content(const ImageFile& file) : file(file) {}
@@ -65,14 +66,15 @@ struct HYImageVideoSource::Content {
     VideoFrameRef frame = frameOf(file);
     Reach reach;
     bool isHeldBack = false; // then there is no picture
+    bool rests = false;      // it is only a small one, for as long as nobody shows the source
 };
 
 // What is known of the file that the source shows. Another file gets another one, and what was under way for this one
 // comes to nothing.
 struct HYImageVideoSource::Loads {
     // From any thread; nothing for the bytes that were read last. A file that has only moved is not decoded again.
-    std::optional<Content> read(const QString& path, QSize program, const Origin& origin) {
-        const auto file = readFile(path, largestFile);
+    std::optional<Content> read(const Origin& origin) {
+        const auto file = readFile(origin.path, largestFile);
         const bool isThere = file || file.error().code() == EFBIG || file.error().code() == EISDIR;
         if (!isThere) {
             origin.fileHasGone();
@@ -83,7 +85,7 @@ struct HYImageVideoSource::Loads {
         const bool isHeldBack = origin.holdsBack(reach);
         const size_t found = qHash(bytes, isHeldBack) | 1;
         if (digest.exchange(found) == found) return std::nullopt;
-        Content content(isHeldBack ? ImageFile() : ImageFile::decode(bytes, program));
+        Content content(isHeldBack ? ImageFile() : ImageFile::decode(bytes, origin.program));
         content.reach = reach;
         content.isHeldBack = isHeldBack;
         return content;
@@ -129,6 +131,9 @@ void HYImageVideoSource::setup() {
     if (const auto owner = show())
         sizeObservation_ = NotificationCenter::shared().observe(
             this, HYDocumentVideoSizeDidChangeNotification, owner.get(), [this](Notification&) {
+                std::unique_lock lock(mutex_);
+                if (rests_) return; // it is read for that size when somebody shows it
+                lock.unlock();
                 const QSize size = image().size();
                 if (size == expectedVideoFrameSize() || size.expandedTo(programSize()) == size) return;
                 forgetLoads();
@@ -170,39 +175,55 @@ void HYImageVideoSource::forgetLoads() {
     loads_ = std::make_shared<Loads>();
 }
 
+std::optional<HYImageVideoSource::Origin> HYImageVideoSource::origin() const {
+    const auto file = fileReference();
+    if (!file || !file->canBeOpened()) return {};
+    return Origin{file->fileURL().toLocalFile(), file->filename(), file->wasChosenHere, programSize(), show(), file};
+}
+
 bool HYImageVideoSource::loadImageFromFileReference() {
     const auto file = fileReference();
     isKnown_ = !file || file->fileStatus() != HYFileStatusSilent;
-    if (!file || !file->canBeOpened()) return false;
-    const QString path = file->fileURL().toLocalFile();
-    const bool isFar = isFarFile(path), isFirst = isMissing();
-    const QSize program = programSize();
-    const Origin origin{file->filename(), file->wasChosenHere, show(), file};
+    const auto found = origin();
+    if (!found) return false;
+    const Origin& origin = *found;
+    const bool isFar = isFarFile(origin.path), isFirst = isMissing();
     // The size, and what a drawing reaches that may show other files: those can be photos, too.
-    const auto look = [path, origin] {
-        const QSize size = ImageFile::sizeOf(path);
-        const Reach reach = size.isEmpty() ? reachOf(readFile(path, largestFile).valueOr({}), origin.name) : Reach();
+    const auto look = [origin] {
+        const QSize size = ImageFile::sizeOf(origin.path);
+        const Reach reach =
+            size.isEmpty() ? reachOf(readFile(origin.path, largestFile).valueOr({}), origin.name) : Reach();
         return std::pair(size, origin.holdsBack(reach) ? Reach() : reach);
     };
     const std::pair unknown(QSize(0, 0), Reach());
-    const auto [size, reach] = isFar ? unknown : lookAtFile(path, briefPatience, look).value_or(unknown);
+    const auto [size, reach] = isFar ? unknown : lookAtFile(origin.path, briefPatience, look).value_or(unknown);
     const bool comesLater = isFar || ImageFile::isPhoto(size) || !reach.target.isEmpty();
 
     std::unique_lock lock(mutex_);
-    const auto loads = loads_;
-    const uint64_t load = ++loads->last;
-    if (!comesLater) {
+    if (!comesLater && !rests_) {
+        const auto loads = loads_;
+        const uint64_t load = ++loads->last;
         lock.unlock();
-        const auto read = [loads, path, program, origin] { return loads->read(path, program, origin); };
-        const auto content = lookAtFile(path, briefPatience, read).value_or(std::nullopt);
+        const auto read = [loads, origin] { return loads->read(origin); };
+        const auto content = lookAtFile(origin.path, briefPatience, read).value_or(std::nullopt);
         return !content || take(*content, load);
     }
-    ++loads->underWay;
     if (isFirst) size_ = size;
     if (!reach.target.isEmpty()) reach_ = reach; // the show may be saved before the drawing is there
-    loads->work = PictureWork::begin(path, [weak = weakOf(this), path, program, origin, loads, load] {
+    readLater(origin);
+    lock.unlock();
+    if (isFirst && size.isEmpty()) isKnown_ = false;
+    return true;
+}
+
+void HYImageVideoSource::readLater(const Origin& origin) {
+    const auto loads = loads_;
+    if (isPlaying_ && rests_) loads->digest = 0; // these bytes are known, but their picture has gone
+    const uint64_t load = ++loads->last;
+    ++loads->underWay;
+    loads->work = PictureWork::begin(origin.path, [weak = weakOf(this), origin, loads, load] {
         if (weak.expired()) return;
-        const auto content = loads->read(path, program, origin);
+        const auto content = loads->read(origin);
         Queue::main().async([=] {
             const auto self = weak.lock();
             if (!self || self->isCleanedUp()) return;
@@ -216,9 +237,6 @@ bool HYImageVideoSource::loadImageFromFileReference() {
         });
     });
     if (isPlaying_) loads->work->hurry();
-    lock.unlock();
-    if (isFirst && size.isEmpty()) isKnown_ = false;
-    return true;
 }
 
 bool HYImageVideoSource::take(const Content& content, uint64_t load) {
@@ -255,6 +273,8 @@ void HYImageVideoSource::setContent(const Content& content) {
     VideoFrameRef frame = content.frame;
     {
         std::lock_guard lock(mutex_);
+        if (content.rests && (isPlaying_ || !animationBytes_.isEmpty())) return;
+        rests_ = content.rests;
         stillFrame_.swap(frame);
         size_ = content.file.size;
         room_ = content.file.room;
@@ -267,17 +287,32 @@ void HYImageVideoSource::setContent(const Content& content) {
     onMainQueue([this] { updateQuicklookInformation(); });
 }
 
+// Hundreds of photos would take all memory. While it is short, one that nobody shows keeps no more than this.
+void HYImageVideoSource::restWith(const QImage& small) {
+    if (!ImageFile::isRoomTaken() || !origin()) return;
+    std::unique_lock lock(mutex_);
+    Content content(ImageFile{small, {}, size_});
+    content.reach = reach_;
+    lock.unlock();
+    content.rests = true;
+    setContent(content);
+}
+
 QSize HYImageVideoSource::expectedVideoFrameSize() const {
     std::lock_guard lock(mutex_);
     return size_;
 }
 
 bool HYImageVideoSource::bringFirstPicture() {
-    if (!isMissing()) return HYFileReferenceSource::bringFirstPicture();
-    std::lock_guard lock(mutex_);
-    if (loads_->underWay == 0) return true;
-    loads_->work->hurry();
-    return false;
+    const bool hasNone = isMissing();
+    {
+        std::lock_guard lock(mutex_);
+        if ((hasNone || rests_) && loads_->underWay > 0) {
+            loads_->work->hurry();
+            return false;
+        }
+    }
+    return hasNone || HYFileReferenceSource::bringFirstPicture();
 }
 
 // ---- Frames
@@ -291,12 +326,15 @@ void HYImageVideoSource::didDeactivate() {
     setIsPlaying(false);
     handOnCurrentFrame(); // the next time begins with the first frame
     HYFileReferenceSource::didDeactivate();
+    if (ImageFile::isRoomTaken()) onMainQueue([this] { updateQuicklookInformation(); }); // then it may rest
 }
 
 void HYImageVideoSource::setIsPlaying(bool isPlaying) {
+    const auto origin = this->origin();
     std::lock_guard lock(mutex_);
     isPlaying_ = isPlaying;
     if (isPlaying && loads_->work) loads_->work->hurry();
+    if (isPlaying && rests_ && origin) readLater(*origin);
     restartAnimation();
 }
 
@@ -341,7 +379,9 @@ void HYImageVideoSource::updateQuicklookInformation() {
         const QImage icon = picture.scaled(iconSide, iconSide, Qt::KeepAspectRatio, Qt::SmoothTransformation);
         Queue::main().async([weak, picture, icon] {
             const auto self = weak.lock();
-            if (self && !self->isCleanedUp() && self->image().cacheKey() == picture.cacheKey()) self->showIcon(icon);
+            if (!self || self->isCleanedUp() || self->image().cacheKey() != picture.cacheKey()) return;
+            self->showIcon(icon);
+            self->restWith(icon);
         });
     });
 }

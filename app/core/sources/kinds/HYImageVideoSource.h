@@ -10,7 +10,8 @@ namespace vela {
 class ImageAnimation;
 
 // Shows a still or animated image. A still one is filtered once and costs nothing for a frame; an animation plays from
-// its beginning while the source is active.
+// its beginning while the source is active. Where there are hundreds of photos, those that nobody shows keep a small
+// picture, and read their file when somebody does.
 class HYImageVideoSource : public HYFileReferenceSource {
 public:
     using HYFileReferenceSource::HYFileReferenceSource;
@@ -20,7 +21,8 @@ public:
     static Ref<HYImageVideoSource> withFileReference(const Ref<Show>& show, const Ref<HYFileReference>& file);
     static QStringList supportedUTITypes();
 
-    // Observed by its name; null while there is none. Photos may have fewer pixels than their file.
+    // Observed by its name; null while there is none. Photos may have fewer pixels than their file, and far fewer while
+    // nobody shows them.
     QImage image() const { return image_; }
     void setImage(const QImage& image);
     // False, and the image stays, when the file is missing or can't be decoded. Photos, and what lies on a disk that
@@ -61,9 +63,13 @@ protected:
 private:
     struct Content;
     struct Loads;
+    struct Origin;
+    std::optional<Origin> origin() const; // nothing while there is no file to read
     void forgetLoads();
+    void readLater(const Origin& origin); // with the mutex held
     bool take(const Content& content, uint64_t load);
     void setContent(const Content& content);
+    void restWith(const QImage& small);
     QSize programSize() const;
     void showIcon(const QImage& picture);
     void setIsPlaying(bool isPlaying);
@@ -83,6 +89,7 @@ private:
     QByteArray animationBytes_;
     std::shared_ptr<ImageAnimation> animation_;
     bool isPlaying_ = false;
+    bool rests_ = false; // it has only its small picture
 };
 
 } // namespace vela

@@ -52,6 +52,10 @@ static std::shared_ptr<const void> takeRoom(qint64 bytes) {
     return {nullptr, [bytes](const void*) { roomTaken -= bytes; }};
 }
 
+bool ImageFile::isRoomTaken() {
+    return roomTaken > 3 * roomForWholePhotos;
+}
+
 // Enough for a photo that fills the program: it has other proportions, and gets smaller in steps. As long as there is
 // twice the room, also for one of which only a part is shown.
 static qint64 bytesToFill(QSize program) {

@@ -19,6 +19,8 @@ struct ImageFile {
     // others are decoded with fewer pixels, but more than a program of that size shows.
     static ImageFile decode(const QByteArray& bytes, QSize program = {});
     static std::atomic<qint64> roomForWholePhotos; // in bytes; tests set it
+    // Whether there are so many that those which nobody shows have to go.
+    static bool isRoomTaken();
     // Of the upright picture, without decoding it; empty for no image, and for a drawing that names other files.
     static QSize sizeOf(const QString& path);
     // Whether decoding a picture of that size takes so long that nobody may wait for it.

@@ -652,6 +652,7 @@ TEST_F(Kinds, AmongManyPhotosOneHasFewerPixelsAndTheSamePlace) {
 
     ImageFile::roomForWholePhotos = 0;
     const auto photo = add<HYImageVideoSource>(QUrl::fromLocalFile(folder.filePath("photo.jpg")));
+    photo->activateForRenderingTarget(Program);
     ASSERT_TRUE(spinUntil([&] { return photo->bringFirstPicture(); }, 60000));
     EXPECT_EQ(photo->image().size(), reduced);
     EXPECT_EQ(photo->expectedVideoFrameSize(), whole);
@@ -661,6 +662,18 @@ TEST_F(Kinds, AmongManyPhotosOneHasFewerPixelsAndTheSamePlace) {
         const QImage part = photo->videoFrame()->videoFrame().cropped(QRectF(x, 100, 10, 10)).toImage();
         EXPECT_LT(std::abs(part.pixelColor(5, 5).red() - QColor(color).red()), 8) << x;
     }
+
+    // Off air it gives its memory to others. It is never seen with the few pixels that it keeps.
+    photo->deactivateForRenderingTarget(Program);
+    EXPECT_TRUE(spinUntil([&] { return photo->image().width() < 1000; }, 60000));
+    EXPECT_EQ(photo->expectedVideoFrameSize(), whole);
+    EXPECT_EQ(photo->videoFrame()->videoSize(), whole);
+    EXPECT_LT(photo->videoFrame()->imageBuffer()->size().width(), 1000);
+    photo->activateForRenderingTarget(Program);
+    EXPECT_FALSE(photo->bringFirstPicture());
+    EXPECT_TRUE(spinUntil([&] { return photo->bringFirstPicture(); }, 60000));
+    EXPECT_EQ(photo->videoFrame()->imageBuffer()->size(), reduced);
+    photo->deactivateForRenderingTarget(Program);
     photo->setImage({});
 
     // The first that is held leaves less room for others until it goes.
