@@ -136,6 +136,12 @@ bool MainTurn::isUnderWay() {
     return isMainThread() && MainTurns::shared().innermost;
 }
 
+bool MainTurn::isLong() {
+    if (!isMainThread()) return false;
+    const Clock::duration since = MainTurns::shared().busySince;
+    return since != Clock::duration::zero() && Clock::now().time_since_epoch() - since > longTurn;
+}
+
 static thread_local int safeLooks = 0;
 
 SafeFileLook::SafeFileLook() {

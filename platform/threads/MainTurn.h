@@ -23,6 +23,8 @@ public:
     static void watch();
     // Whether the caller is part of one. What a test does beside the event loop is its own.
     static bool isUnderWay();
+    // Whether the caller is part of one that goes on for so long that what can come later should.
+    static bool isLong();
 
     // What is done: the function that made a block, or the receiver of an event and its type.
     struct Work {

@@ -11,6 +11,7 @@
 #include "platform/data/Files.h"
 #include "platform/graphics/PictureFile.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/threads/MainTurn.h"
 #include "platform/ui/Images.h"
 
 #include <QCryptographicHash>
@@ -197,7 +198,9 @@ bool HYImageVideoSource::loadImageFromFileReference() {
     };
     const std::pair unknown(QSize(0, 0), Reach());
     const auto [size, reach] = isFar ? unknown : lookAtFile(origin.path, briefPatience, look).value_or(unknown);
-    const bool comesLater = isFar || ImageFile::isPhoto(size) || !reach.target.isEmpty();
+    // Of a folder of pictures that are added together, the main thread decodes only the first.
+    const bool isOneOfMany = !size.isEmpty() && MainTurn::isLong();
+    const bool comesLater = isFar || isOneOfMany || ImageFile::isPhoto(size) || !reach.target.isEmpty();
 
     std::unique_lock lock(mutex_);
     if (!comesLater && !rests_) {

@@ -584,6 +584,18 @@ TEST_F(Kinds, APhotoKeepsNobodyWaitingAndComesFirstWhenItIsAwaited) {
     read->deactivateForRenderingTarget(Preview);
 }
 
+TEST_F(Kinds, AFolderOfSmallPicturesKeepsNobodyWaitingEither) {
+    const QUrl picture = writePicture("red.png", Qt::red);
+    Ref<HYImageVideoSource> last;
+    Queue::main().async([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(200)); // as long as those before it took
+        last = add<HYImageVideoSource>(picture);
+        EXPECT_TRUE(last->isMissing());
+    });
+    ASSERT_TRUE(spinUntil([&] { return last && last->bringFirstPicture(); }, 60000));
+    EXPECT_EQ(colorOf(last->videoFrame()), Qt::red);
+}
+
 TEST_F(Kinds, APictureFromAnotherDiskComesWhenThatAnswers) {
     const SilentVolume volume;
     if (!volume.isMounted()) GTEST_SKIP() << "no bindfs here";
