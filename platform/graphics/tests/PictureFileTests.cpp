@@ -7,9 +7,62 @@
 #include <QImageWriter>
 #include <QScopeGuard>
 #include <QTemporaryDir>
+#include <cstring>
 #include <gtest/gtest.h>
+#include <libheif/heif.h>
 
 using namespace vela;
+
+// The file in which a phone would store the photo; empty when nothing here can write one.
+static QByteArray heicFileOf(const QImage& photo) {
+    heif_context* const file = heif_context_alloc();
+    const auto free = qScopeGuard([&] { heif_context_free(file); });
+    heif_encoder* encoder = nullptr;
+    if (heif_context_get_encoder_for_format(file, heif_compression_HEVC, &encoder).code != heif_error_Ok) return {};
+    heif_image* image = nullptr;
+    heif_image_create(photo.width(), photo.height(), heif_colorspace_RGB, heif_chroma_interleaved_RGB, &image);
+    heif_image_add_plane(image, heif_channel_interleaved, photo.width(), photo.height(), 8);
+    const QImage pixels = photo.convertToFormat(QImage::Format_RGB888);
+    int stride = 0;
+    uint8_t* const rows = heif_image_get_plane(image, heif_channel_interleaved, &stride);
+    for (int y = 0; y < photo.height(); ++y)
+        std::memcpy(rows + ptrdiff_t(y) * stride, pixels.constScanLine(y), size_t(photo.width()) * 3);
+    const QByteArray profile = photo.colorSpace().iccProfile();
+    heif_image_set_raw_color_profile(image, "prof", profile.constData(), size_t(profile.size()));
+    heif_encoder_set_lossy_quality(encoder, 95);
+    heif_context_encode_image(file, image, encoder, nullptr, nullptr);
+    heif_image_release(image);
+    heif_encoder_release(encoder);
+
+    QByteArray bytes;
+    heif_writer writer{1, [](heif_context*, const void* data, size_t size, void* to) {
+                           static_cast<QByteArray*>(to)->append(static_cast<const char*>(data), qsizetype(size));
+                           return heif_error{heif_error_Ok, heif_suberror_Unspecified, ""};
+                       }};
+    heif_context_write(file, &writer, &bytes);
+    return bytes;
+}
+
+TEST(PictureFile, PhonesStoreTheirPhotosInAFormOfTheirOwn) {
+    QImage photo(256, 192, QImage::Format_RGB32);
+    photo.fill(QColor(90, 140, 60));
+    photo.setColorSpace(QColorSpace::DisplayP3);
+    const QByteArray bytes = heicFileOf(photo);
+    if (bytes.isEmpty()) GTEST_SKIP() << "nothing here writes such files";
+
+    const QTemporaryDir folder;
+    QFile file(folder.filePath("IMG_0001.jpg")); // as some programs name them
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size());
+    file.close();
+    QImageReader reader;
+    openPicture(reader, file.fileName());
+    EXPECT_EQ(reader.size(), photo.size());
+    const QColor found = readPicture(reader).pixelColor(99, 99), expected = inUsualColors(photo).pixelColor(99, 99);
+    EXPECT_NEAR(found.red(), expected.red(), 5);
+    EXPECT_NEAR(found.green(), expected.green(), 5);
+    EXPECT_NEAR(found.blue(), expected.blue(), 5);
+    EXPECT_TRUE(QImageReader::supportedImageFormats().contains("heic"));
+}
 
 TEST(PictureFile, AStrangersDrawingShowsNoOtherFiles) {
     const QTemporaryDir folder;
