@@ -44,6 +44,7 @@ TEST_F(FeedsShow, IsStored) {
     }
     UserDefaults::standard().setValue("HYHTTPServerEnabled", true);
     ASSERT_TRUE(storeShow(show, QUrl::fromLocalFile(QDir::current().filePath("Feeds.hyshow")), HYDocument::SaveAs));
+    EXPECT_TRUE(UserDefaults::standard().synchronize()); // velaCast is started as soon as we have ended
 }
 
 } // namespace
