@@ -1,21 +1,22 @@
 #include "platform/ui/KeyboardFrame.h"
 
+#include <QAbstractScrollArea>
 #include <QFocusEvent>
 #include <QPainter>
 
 namespace vela {
 
-KeyboardFrame::KeyboardFrame(QWidget* list) : QWidget(list) {
+KeyboardFrame::KeyboardFrame(QAbstractScrollArea* list) : QWidget(list) {
     setAttribute(Qt::WA_TransparentForMouseEvents);
     hide();
     list->installEventFilter(this);
+    list->viewport()->installEventFilter(this);
 }
 
-bool KeyboardFrame::eventFilter(QObject*, QEvent* event) {
-    const QRect around = parentWidget()->rect();
-    if (event->type() == QEvent::Resize) {
-        setGeometry(around);
-        setMask(QRegion(around) - around.adjusted(2, 2, -2, -2)); // what moves in the list need not draw it
+bool KeyboardFrame::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() == QEvent::Resize && watched != parent()) { // scroll bars lie above all else, and stay outside
+        setGeometry(static_cast<QWidget*>(watched)->geometry());
+        setMask(QRegion(rect()) - rect().adjusted(2, 2, -2, -2)); // what moves in the list need not draw it
     }
     if (event->type() == QEvent::FocusOut) hide();
     if (event->type() != QEvent::FocusIn) return false;

@@ -2,6 +2,8 @@
 
 #include <QWidget>
 
+class QAbstractScrollArea;
+
 namespace vela {
 
 // Frames a list that has the keyboard, once Tab has brought it there: its rows look the same without it. After a click
@@ -9,10 +11,10 @@ namespace vela {
 class KeyboardFrame : public QWidget {
     Q_OBJECT
 public:
-    explicit KeyboardFrame(QWidget* list);
+    explicit KeyboardFrame(QAbstractScrollArea* list);
 
 protected:
-    bool eventFilter(QObject* list, QEvent* event) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
     void paintEvent(QPaintEvent*) override;
 
 private:

@@ -202,6 +202,8 @@ TEST(OutlineView, HasAFrameAfterTabHasBroughtTheKeyboard) {
     const auto* frame = view.findChild<KeyboardFrame*>();
     ASSERT_TRUE(frame);
     EXPECT_EQ(frame->size(), view.size());
+    view.setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn); // and would hide its right side
+    EXPECT_EQ(frame->geometry(), view.viewport()->geometry());
     for (const auto& [reason, isFramed] : {std::pair(Qt::TabFocusReason, true),
                                            {Qt::MouseFocusReason, false},
                                            {Qt::OtherFocusReason, false},
