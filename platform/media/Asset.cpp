@@ -130,6 +130,7 @@ Result<std::shared_ptr<const Asset>> Asset::open(const QString& path) {
     AVFormatContext* context = file->get();
     auto asset = std::make_shared<Asset>();
     asset->path_ = path;
+    asset->isMovie_ = av_match_name("mov", context->iformat->name);
     auto readMetadata = [&](const AVDictionary* from) {
         for (const AVDictionaryEntry* entry = nullptr; (entry = av_dict_get(from, "", entry, AV_DICT_IGNORE_SUFFIX));) {
             const QString name = QString::fromUtf8(entry->key).toLower();
@@ -194,6 +195,9 @@ const AssetTrack* Asset::rightChannelOf(const AssetTrack& track) const {
                std::abs((other.timeRange.end() - track.timeRange.end()).seconds()) < 0.1;
     };
     if (track.mediaType != MediaType::Audio || track.format->audio.channelsPerFrame != 1) return nullptr;
+    // Cameras and editors write movie files, or leave the sound uncompressed. Else a second track is another language,
+    // or what the director has to say about the film.
+    if (!isMovie_ && track.format->audio.bitsPerChannel == 0) return nullptr;
     const auto found = std::ranges::find_if(tracks_, isAlike);
     return found != tracks_.end() ? &*found : nullptr;
 }

@@ -41,7 +41,7 @@ public:
     // Of that type, the first that is to be played by default, else the first of all; null without one.
     const AssetTrack* firstTrack(MediaType type) const;
     // Cameras leave the sound of a second microphone on a track of its own, which belongs to the right. Null without
-    // one.
+    // one, and where the tracks are a choice.
     const AssetTrack* rightChannelOf(const AssetTrack& track) const;
     // Indefinite when the file does not tell.
     const MediaTime& duration() const { return duration_; }
@@ -64,6 +64,7 @@ private:
     MediaTime duration_;
     QVariantMap metadata_;
     QByteArray artwork_;
+    bool isMovie_ = false; // of the kind that cameras and editors write
 };
 
 using AssetRef = std::shared_ptr<const Asset>;

@@ -147,7 +147,7 @@ TEST(AssetReader, SoundIsAsLongAsItIsAndNotAsGuessed) {
     }
 }
 
-// A camera's second microphone; but a second language is another matter.
+// A camera's second microphone; but a second language, or a commentary on an old film, is another matter.
 TEST(AssetReader, TwoTracksOfOneChannelAreHeardTogetherAndTheDefaultIsTaken) {
     const QString tracks = "-f lavfi -i aevalsrc=0.1:s=48000:d=1 -f lavfi -i aevalsrc=0.4:s=48000:d=1 -map 0 -map 1 "
                            "-c:a pcm_f32le ";
@@ -155,6 +155,8 @@ TEST(AssetReader, TwoTracksOfOneChannelAreHeardTogetherAndTheDefaultIsTaken) {
         const char *name, *options;
         float left, right;
     } cases[] = {{"camera.mov", "", 0.1f, 0.4f},
+                 {"camera.mkv", "", 0.1f, 0.4f},
+                 {"commented.mkv", "-c:a flac", 0.1f, 0.1f},
                  {"spoken.mkv", "-metadata:s:0 language=eng -metadata:s:1 language=deu", 0.1f, 0.1f},
                  {"chosen.mkv", "-disposition:0 0 -disposition:1 default -metadata:s:0 language=eng", 0.4f, 0.4f}};
     for (const auto& [name, options, left, right] : cases) {
