@@ -111,7 +111,11 @@ void PlaylistPlayer::movePlayheadTo(const Item& item) {
     skipped_.clear();
     isCued_ = mode_ != Mode::Off;
     wasChosen_ = true;
-    if (mode_ == Mode::Preview) storedItem_ = item;
+    order_ = drawOrder(item);
+    if (mode_ == Mode::Preview) {
+        storedItem_ = item;
+        storedOrder_ = order_;
+    }
     if (mode_ != Mode::Program)
         for (const Item& other : std::as_const(order_)) other->notAvailable = false;
     updateCurrentItem(item);

@@ -29,7 +29,8 @@ public:
     void updateCurrentPlaylist();
     // After a mode changed that leaves the order as it is.
     void updateTimes();
-    // On air it is cut to as soon as it is open; else the next time on air begins with it.
+    // On air it is cut to as soon as it is open; else the next time on air begins with it. All others follow, also in a
+    // random order, which is drawn anew.
     void movePlayheadTo(const Ref<HYPlaylistItem>& item);
     // Whether the picture with which it begins is there, or none will come.
     bool bringFirstPicture();

@@ -481,6 +481,21 @@ TEST_F(Playlist, ARandomListPlaysAllTheOthersWhenOneIsAddedOnAir) {
     EXPECT_THAT(seen.sliced(1), ::testing::UnorderedElementsAreArray(others));
 }
 
+TEST_F(Playlist, ARandomListPlaysAllTheOthersAfterTheItemThatIsChosenOnAir) {
+    const QList<int> others{16, 64, 80, 96, 112, 128, 144, 160};
+    QStringList paths{second()};
+    for (const int width : others) paths.append(film(width));
+    add(paths);
+    source->randomActive = true;
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(playsUntil([&] { return !seen.isEmpty(); }));
+    source->movePlayheadToIndex(0);
+    ASSERT_TRUE(playsUntil([&] { return seen.last() == 48; }));
+    seen.clear();
+    ASSERT_TRUE(playsToTheEnd());
+    EXPECT_THAT(seen.sliced(1), ::testing::UnorderedElementsAreArray(others));
+}
+
 TEST_F(Playlist, WhenItsListIsClearedOnAirItEndsWithTheItemThatPlays) {
     add({film(16), second()});
     source->loopActive = true;
