@@ -5,12 +5,14 @@
 namespace vela {
 
 void PlaylistMixer::add(const std::shared_ptr<PlaylistVoice>& voice) {
+    std::lock_guard lock(changing_);
     auto voices = std::make_unique<Voices>(*voices_.read());
     voices->push_back(voice);
     voices_.publish(std::move(voices));
 }
 
 void PlaylistMixer::remove(const std::shared_ptr<PlaylistVoice>& voice) {
+    std::lock_guard lock(changing_);
     auto voices = std::make_unique<Voices>(*voices_.read());
     std::erase(*voices, voice);
     voices_.publish(std::move(voices));

@@ -3,6 +3,7 @@
 #include "app/core/audio/core/SoundSeam.h"
 #include "platform/threads/Published.h"
 
+#include <mutex>
 #include <vector>
 
 namespace vela {
@@ -13,7 +14,7 @@ class PlaylistVoice;
 // their fades go on when the audio engine builds its graph anew.
 class PlaylistMixer {
 public:
-    // From one queue. A successor is added after the voice that it follows.
+    // From any thread but the one that renders. A successor is added after the voice that it follows.
     void add(const std::shared_ptr<PlaylistVoice>& voice);
     void remove(const std::shared_ptr<PlaylistVoice>& voice);
 
@@ -22,6 +23,8 @@ public:
 
 private:
     using Voices = std::vector<std::shared_ptr<PlaylistVoice>>;
+
+    std::mutex changing_;
     Published<Voices> voices_{std::make_unique<Voices>()};
     SoundSeam seam_;
 };

@@ -13,6 +13,7 @@
 
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <thread>
 
 namespace vela::testing {
 namespace {
@@ -86,6 +87,25 @@ TEST_F(Mixing, FadesFollowTheCubeRootAndOneOutTakesOverFromOneIn) {
     EXPECT_NEAR(rest[0], heard.back(), 1e-3);
     EXPECT_EQ(rest.back(), 0);
     EXPECT_TRUE(ending->hasFadedOut() && starting->hasFadedOut());
+}
+
+// Each film is opened on a thread of its own, while those that are over go.
+TEST_F(Mixing, AVoiceThatComesWhileAnotherGoesIsHeard) {
+    const auto coming = std::make_shared<PlaylistVoice>(), going = std::make_shared<PlaylistVoice>();
+    std::jthread others([&](std::stop_token stop) {
+        while (!stop.stop_requested()) {
+            mixer.add(going);
+            mixer.remove(going);
+        }
+    });
+    int lost = 0;
+    for (int round = 0; round < 1000; ++round) {
+        mixer.add(coming);
+        render(1);
+        lost += coming.use_count() == 1;
+        mixer.remove(coming);
+    }
+    EXPECT_EQ(lost, 0);
 }
 
 // ---- The source
