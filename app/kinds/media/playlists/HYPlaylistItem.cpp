@@ -5,6 +5,7 @@
 #include "libs/foundation/Paths.h"
 #include "platform/data/Values.h"
 #include "platform/media/Asset.h"
+#include "platform/threads/MainTurn.h"
 
 namespace vela {
 
@@ -17,20 +18,30 @@ MediaTime durationOf(const QVariant& value) {
     return seconds > 0 && seconds < longest ? MediaTime::fromSeconds(seconds) : MediaTime::zero();
 }
 
+// Nothing when that takes a while: then `late` hears of it. Of a folder of films the main thread opens only the first.
+std::optional<AssetRef> openSoon(const QString& path, const std::function<void(const AssetRef&)>& late) {
+    const auto open = [path] { return Asset::open(path).valueOr(nullptr); };
+    if (!MainTurn::isLong()) return lookAtFile(path, Seconds(0), open, late);
+    static const auto* others = new Queue(QStringLiteral("playlistFiles"), Queue::Serial, Queue::Quality::Utility);
+    others->async([path, open, late] {
+        if (const auto asset = lookAtFile(path, Seconds(0), open, late))
+            Queue::main().async([late, asset] { late(*asset); });
+    });
+    return std::nullopt;
+}
+
 } // namespace
 
 Ref<HYPlaylistItem> HYPlaylistItem::withFileReference(const Ref<HYFileReference>& file, const QVariantMap& track) {
     const auto item = make<HYPlaylistItem>();
     item->fileReference = file;
     item->notAvailable = !file->canBeOpened();
-    const QString path = file->fileURL().toLocalFile();
-    const auto open = [path] { return Asset::open(path).valueOr(nullptr); };
     const auto take = [item, track](const AssetRef& asset) {
         item->takeTracks(asset);
         item->takeMetadata(asset ? HYPlaylistParser::metadataOfMediaFile(*asset) : QVariantMap(), track);
     };
     const bool isMissing = file->fileStatus() == HYFileStatusMissing;
-    take(isMissing ? nullptr : lookAtFile(path, Seconds(0), open, take).value_or(nullptr));
+    take(isMissing ? nullptr : openSoon(file->fileURL().toLocalFile(), take).value_or(nullptr));
     return item;
 }
 
@@ -83,8 +94,6 @@ void HYPlaylistItem::readTracks(std::function<void()> didRead) {
         if (notAvailable() && file->canBeOpened()) notAvailable = false;
         return;
     }
-    const QString path = file->fileURL().toLocalFile();
-    const auto open = [path] { return Asset::open(path).valueOr(nullptr); };
     const auto late = [weak = weakOf(this), didRead = std::move(didRead)](const AssetRef& asset) {
         const auto self = weak.lock();
         if (!self) return;
@@ -93,7 +102,7 @@ void HYPlaylistItem::readTracks(std::function<void()> didRead) {
         didRead();
     };
     isBeingRead = true; // first, as the answer may come late and yet before the next line
-    if (const auto asset = lookAtFile(path, Seconds(0), open, late)) {
+    if (const auto asset = openSoon(file->fileURL().toLocalFile(), late)) {
         isBeingRead = false;
         takeTracks(*asset);
     }
@@ -103,6 +112,10 @@ void HYPlaylistItem::takeTracks(const AssetRef& asset) {
     hasAudio = asset && asset->firstTrack(MediaType::Audio);
     hasVideo = asset && asset->firstTrack(MediaType::Video);
     if (hasAudio || hasVideo) notAvailable = mayBeList = false;
+    // A show may have been saved before the file was read.
+    if (asset && duration() <= MediaTime::zero())
+        takeMetadata(HYPlaylistParser::metadataOfMediaFile(*asset),
+                     {{HYPlaylistParserTrackTitle, title()}, {HYPlaylistParserTrackArtist, artist()}});
 }
 
 QString HYPlaylistItem::titleFallback() const {

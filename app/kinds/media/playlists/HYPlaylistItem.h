@@ -11,7 +11,7 @@ class Asset;
 class HYPlaylistItem : public Object {
 public:
     // `track` is a record of HYPlaylistParser. What it leaves empty, and album and year, are read from the file: at
-    // once from a near disk, later from a far one.
+    // once from a near disk, later from a far one, or when many come together.
     static Ref<HYPlaylistItem> withFileReference(const Ref<HYFileReference>& file, const QVariantMap& track = {});
     // Without a file when the store does not know the one that is named.
     static Ref<HYPlaylistItem> withProperties(const QVariantMap& properties, const HYFileRepository* files);

@@ -290,6 +290,24 @@ TEST_F(Playlist, AFolderGivesItsMediaAndIsNotCopied) {
     EXPECT_TRUE(show->fileRepository->tempFolderURL().isEmpty());
 }
 
+TEST_F(Playlist, AFolderOfManyFilmsKeepsNobodyWaiting) {
+    const QString last = film(16);
+    QVariantMap saved;
+    Queue::main().async([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(200)); // as long as those before it took
+        add({last});
+        EXPECT_FALSE(source->isKnown());
+        saved = source->dictionaryRepresentation();
+    });
+    ASSERT_TRUE(spinUntil([&] { return source->hasVideo() && source->isKnown(); }, 60000));
+    EXPECT_NEAR(source->duration().seconds(), 0.1, 0.01);
+
+    const auto opened = make<HYPlaylistSource>(show);
+    opened->setIdentifier(source->identifier());
+    ASSERT_TRUE(opened->setupWithProperties(saved));
+    EXPECT_NEAR(opened->duration().seconds(), 0.1, 0.01) << "it was saved before its film was read";
+}
+
 TEST_F(Playlist, AFolderOfPhotosSaysWhyItPlaysNothing) {
     write("photo.jpg", "none");
     const auto made = HYPlaylistSource::withFileReference(
