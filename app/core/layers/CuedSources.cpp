@@ -42,8 +42,13 @@ CuedSources::Sources CuedSources::choose() const {
     QList<Ref<HYVideoLayerSetting>> likely;
     if (const auto previewed = std::dynamic_pointer_cast<HYVideoLayerSetting>(stack_.selectedSetting()))
         likely.append(previewed);
-    for (const auto& layer : stack_.layers())
-        if (layer->liveSetting()) likely += layer->settings();
+    for (const auto& layer : stack_.layers()) {
+        if (!layer->liveSetting()) continue;
+        // From the one after that on air: a layer may have a film for each hour of a night.
+        const auto variants = layer->settings();
+        const qsizetype next = variants.indexOf(layer->liveSetting()) + 1;
+        likely += variants.sliced(next) + variants.first(next);
+    }
     const auto show = stack_.show();
     if (show && show->layerSetManager)
         for (const auto& set : show->layerSetManager->layerSets())

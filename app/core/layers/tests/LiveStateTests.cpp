@@ -205,6 +205,22 @@ TEST_F(LiveState, TheNextFilmIsKeptReadyHoweverManyAreOnAir) {
     EXPECT_TRUE(spinUntil([&] { return films.first()->isCued.load(); }));
 }
 
+TEST_F(LiveState, OfManyVariantsTheNextOneIsKeptReady) {
+    constexpr int count = 12; // more than are kept
+    const Layer layer = addLayer(count);
+    QList<Ref<Film>> films;
+    for (const Setting& variant : layer->settings()) {
+        films.append(make<Film>(show));
+        show->sourceRepository->appendSource(films.last());
+        variant->setSource(films.last(), videoA);
+    }
+    addLayer(); // which is in the preview then
+    for (const int shown : {9, 6, count - 1}) {
+        layer->changeLiveSetting(layer->settings()[shown]);
+        EXPECT_TRUE(spinUntil([&] { return films[(shown + 1) % count]->isCued.load(); })) << shown;
+    }
+}
+
 TEST_F(LiveState, ASourceWithoutAPictureHoldsUpNothingForLong) {
     const auto dead = addCamera();
     dead->scheduleVideoFrame(nullptr);
