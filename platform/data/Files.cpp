@@ -16,6 +16,7 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdlib>
+#include <ctime>
 #include <fcntl.h>
 #include <memory>
 #include <sys/quota.h>
@@ -32,21 +33,42 @@ QString folderOf(const QString& path) {
     return QFileInfo(path).absolutePath();
 }
 
-// Replacements begin with the machine, since others may work on the same volume, and the number of the process.
+// Replacements begin with the machine, since others may work on the same volume. Then follow the process and when its
+// machine was started.
 QString replacementPrefix() {
     return QStringLiteral("Replacement@%1@%2@")
         .arg(QSysInfo::machineHostName(), QString::fromLatin1(QSysInfo::machineUniqueId()));
 }
 
-// What processes had half built when they were killed. Copies of a machine have its name and identifier: what is new
-// may be theirs.
+// Another one after each start, when other processes have the numbers of the former ones, and on each copy of the
+// machine.
+QString startOfMachine() {
+    static const QString start =
+        QString::fromLatin1(readFile(QStringLiteral("/proc/sys/kernel/random/boot_id")).valueOr({}).left(8));
+    return start;
+}
+
+// Whether it lies on a disk of this machine, which others reach only through it.
+bool isOnOwnDisk(const QString& folder) {
+    return QByteArrayList{"ext4", "btrfs", "xfs", "vfat", "exfat", "ntfs3", "fuseblk", "tmpfs", "overlay"}.contains(
+        QStorageInfo(folder).fileSystemType());
+}
+
+// What processes had half built when they were killed or the power failed. That may be a whole show, and whoever saves
+// it again needs the room. Copies of a machine have its name and identifier: what another start has left may be theirs,
+// unless it is old, or lies on a disk of ours and was there before we started.
 void removeAbandonedReplacements(const QString& folder) {
     constexpr int longestSave = 6 * 3600; // s
+    timespec sinceStart{};
+    ::clock_gettime(CLOCK_BOOTTIME, &sinceStart);
     const QString prefix = replacementPrefix();
     for (const QFileInfo& item : QDir(folder).entryInfoList({prefix + u'*'}, QDir::Dirs | QDir::NoSymLinks)) {
-        const pid_t process = item.fileName().mid(prefix.size()).section(u'@', 0, 0).toInt();
-        const bool isOld = item.lastModified().secsTo(QDateTime::currentDateTime()) > longestSave;
-        if (isOld && process > 0 && ::kill(process, 0) != 0 && errno == ESRCH) (void)removeItem(item.filePath());
+        const QStringList process = item.fileName().mid(prefix.size()).split(u'@');
+        const qint64 age = item.lastModified().secsTo(QDateTime::currentDateTime());
+        const bool isAbandoned = process.value(1) == startOfMachine()
+                                     ? ::kill(process.value(0).toInt(), 0) != 0 && errno == ESRCH
+                                     : age > longestSave || (age > sinceStart.tv_sec && isOnOwnDisk(folder));
+        if (isAbandoned) (void)removeItem(item.filePath());
     }
 }
 
@@ -120,8 +142,8 @@ Result<QString> replacementFolder(const QString& path) {
     const QString common = temporaryFolderOnVolume(path);
     if (common.isEmpty()) return posixError(EACCES, path);
     removeAbandonedReplacements(common);
-    QByteArray pattern =
-        QFile::encodeName(common + u'/' + replacementPrefix() + QString::number(::getpid()) + "@XXXXXX");
+    const QString process = QStringLiteral("%1@%2").arg(::getpid()).arg(startOfMachine());
+    QByteArray pattern = QFile::encodeName(common + u'/' + replacementPrefix() + process + "@XXXXXX");
     if (!::mkdtemp(pattern.data())) return posixError(errno, common);
     return QFile::decodeName(pattern);
 }

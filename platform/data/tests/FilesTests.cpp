@@ -199,19 +199,29 @@ TEST_F(Files, AReplacementGetsItsGroupFromASharedFolder) {
     EXPECT_TRUE(status.st_mode & S_ISGID);
 }
 
-TEST_F(Files, AReplacementFolderGoesWhenItsProcessHasGone) {
+TEST_F(Files, AReplacementFolderGoesWhenNobodyCanBeBuildingInIt) {
     const QString ours = *replacementFolder(path("show"));
+    const auto leave = [&](pid_t process, const QString& start, time_t age) {
+        QStringList parts = ours.split('@'); // …, process, start of its machine, random letters
+        parts[parts.size() - 3] = QString::number(process);
+        if (!start.isEmpty()) parts[parts.size() - 2] = start;
+        const QString left = parts.join('@');
+        EXPECT_TRUE(QDir().mkpath(left + "/News.hyshow"));
+        const timespec times[] = {{.tv_sec = ::time(nullptr) - age}, {.tv_sec = ::time(nullptr) - age}};
+        EXPECT_EQ(::utimensat(AT_FDCWD, left.toUtf8(), times, 0), 0);
+        return left;
+    };
     const pid_t gone = ::fork();
     if (gone == 0) ::_exit(0);
     ASSERT_EQ(::waitpid(gone, nullptr, 0), gone);
-    const QString abandoned = QString(ours).replace(QString("@%1@").arg(::getpid()), QString("@%1@").arg(gone));
-    ASSERT_TRUE(QDir().mkpath(abandoned + "/News.hyshow"));
+    timespec sinceStart{};
+    ::clock_gettime(CLOCK_BOOTTIME, &sinceStart);
+    const QString killed = leave(gone, {}, 0), cutOff = leave(::getpid(), "earlier", sinceStart.tv_sec + 60),
+                  others = leave(::getpid(), "copy", 0);
     ASSERT_TRUE(replacementFolder(path("show")));
-    EXPECT_TRUE(QFileInfo::exists(abandoned)) << "may be that of a copy of this machine";
-    const timespec times[] = {{.tv_sec = ::time(nullptr) - 24 * 3600}, {.tv_sec = ::time(nullptr) - 24 * 3600}};
-    ASSERT_EQ(::utimensat(AT_FDCWD, abandoned.toUtf8(), times, 0), 0);
-    ASSERT_TRUE(replacementFolder(path("show")));
-    EXPECT_FALSE(QFileInfo::exists(abandoned));
+    EXPECT_FALSE(QFileInfo::exists(killed));
+    EXPECT_FALSE(QFileInfo::exists(cutOff)) << "its process has the number of this one";
+    EXPECT_TRUE(removeItem(others)) << "may be that of a copy of this machine";
     EXPECT_TRUE(QFileInfo::exists(ours));
 }
 
