@@ -139,15 +139,18 @@ Result<PortalSession::Value> PortalSession::request(const char* method, GVariant
     return code == Cancelled || wasSeen ? captureRefused() : portalError(QStringLiteral("%1 failed.").arg(method));
 }
 
-uint32_t PortalSession::cursorModes() {
-    const auto boxed =
-        call("org.freedesktop.DBus.Properties", "Get", g_variant_new("(ss)", ScreenCast, "AvailableCursorModes"));
-    const Value modes = boxed ? owned(g_variant_get_variant(boxed->get())) : nullptr;
-    return modes ? g_variant_get_uint32(modes.get()) : 0;
+uint32_t PortalSession::available(const char* property) {
+    const auto boxed = call("org.freedesktop.DBus.Properties", "Get", g_variant_new("(ss)", ScreenCast, property));
+    const Value kinds = boxed ? owned(g_variant_get_variant(boxed->get())) : nullptr;
+    return kinds ? g_variant_get_uint32(kinds.get()) : 0;
 }
 
 Result<PortalSession::Grant> PortalSession::start(Kind kind, bool showsCursor, const QString& restoreToken) {
     TRY(connect());
+    // Sway's portal has no windows. Asked for one, it would share the whole screen.
+    const uint32_t kinds = kind == Window ? available("AvailableSourceTypes") : 0;
+    if (kinds && !(kinds & Window))
+        return captureError(CaptureFault::Failed, QStringLiteral("This desktop shares whole screens, no windows."));
     auto named = [](const char* name) { return std::pair("handle_token", g_variant_new_string(name)); };
 
     TRY(const auto created,
@@ -157,7 +160,7 @@ Result<PortalSession::Grant> PortalSession::start(Kind kind, bool showsCursor, c
     session_ = textIn(created.get(), "session_handle");
     if (!g_variant_is_object_path(session_)) return portalError(QStringLiteral("it names no session."));
 
-    const uint32_t cursor = cursorModes() & (showsCursor ? CursorEmbedded : CursorHidden);
+    const uint32_t cursor = available("AvailableCursorModes") & (showsCursor ? CursorEmbedded : CursorHidden);
     GVariant* wishes = options(
         {named("select"),
          {"types", g_variant_new_uint32(kind)},

@@ -44,7 +44,8 @@ private:
                        _GUnixFDList** files = nullptr);
     // Calls a method that answers later, through a request of its own name, and gives its results.
     Result<Value> request(const char* method, _GVariant* parameters);
-    uint32_t cursorModes();
+    // Which kinds of something the desktop has; 0 when it does not tell.
+    uint32_t available(const char* property);
     int openPipeWire();
 
     _GMainContext* context_;

@@ -45,7 +45,9 @@ public:
         const QString member = message.member();
         const QVariantList arguments = message.arguments();
         if (member == u"Get") {
-            const QVariant value = arguments.last() == "LockedHint" ? QVariant(isLocked) : QVariant(uint(2));
+            const QVariant value = arguments.last() == "LockedHint"             ? QVariant(isLocked)
+                                   : arguments.last() == "AvailableSourceTypes" ? QVariant(uint(kinds))
+                                                                                : QVariant(uint(2));
             return bus_.send(message.createReply(QVariant::fromValue(QDBusVariant(value))));
         }
         if (member == u"OpenPipeWireRemote") return bus_.send(message.createErrorReply("none", "none"));
@@ -70,6 +72,7 @@ public:
     }
 
     std::atomic<bool> isLocked = false;
+    std::atomic<uint> kinds = PortalSession::Monitor | PortalSession::Window;
     QStringList tokens, given; // asked with, and for the next time
 
 private:
@@ -112,6 +115,14 @@ TEST(PortalScreens, DISABLED_ShareAgainWhatTheyDidBeforeTheDesktopWasLocked) {
     ASSERT_TRUE(received.await([&] { return desktop.tokens.size() > 1; }));
     EXPECT_EQ(desktop.tokens, (QStringList{"", desktop.given.first()}));
     EXPECT_TRUE(received.awaitFault(CaptureFault::Refused)) << "nobody has locked it, so the user has stopped sharing";
+
+    // Sway's does as if it had shared the window.
+    desktop.kinds = PortalSession::Monitor;
+    const qsizetype asked = desktop.tokens.size();
+    testing::Received ofWindow;
+    const Token window = std::make_shared<PortalScreens>()->captureWindow({.choice = "b"}, ofWindow.receiver());
+    EXPECT_TRUE(ofWindow.awaitFault(CaptureFault::Failed));
+    EXPECT_EQ(desktop.tokens.size(), asked) << "the whole screen would go on air";
     QDBusConnection::disconnectFromBus("desktop");
     daemon.kill();
     daemon.waitForFinished();
