@@ -41,18 +41,16 @@ QString runOf(const ScreenKeeper& keeper) {
     return QDBusReply<QString>(QDBusConnection::sessionBus().call(message)).value();
 }
 
-// Holds as long as it is open. The session of another user, who has gone, sends the whole machine to sleep, and so does
-// the log-in screen after "Switch User". Whoever has the lock may still do that by hand: Debian 12 knows only the
-// second mode, and means by it what later systems mean by the first.
-QDBusUnixFileDescriptor lockAgainstSleep(const QString& reason) {
-    for (const char* mode : {"block-weak", "block"}) {
+// The system's own, which holds as long as it is open. The first mode that is known counts.
+QDBusUnixFileDescriptor lockAgainst(const QString& what, const QString& reason, const QStringList& modes) {
+    for (const QString& mode : modes) {
         auto message = QDBusMessage::createMethodCall("org.freedesktop.login1", "/org/freedesktop/login1",
                                                       "org.freedesktop.login1.Manager", "Inhibit");
-        message.setArguments({QStringLiteral("sleep"), QStringLiteral("velaCast"), reason, QString(mode)});
+        message.setArguments({what, QStringLiteral("velaCast"), reason, mode});
         const QDBusReply<QDBusUnixFileDescriptor> lock = QDBusConnection::systemBus().call(message);
         if (lock.isValid()) return lock.value();
     }
-    velaLog(LogMiscellaneous, 2, QStringLiteral("Other users' sessions may send the machine to sleep"));
+    velaLog(LogMiscellaneous, 2, QStringLiteral("The system gives no lock against \"%1\"").arg(what));
     return {};
 }
 
@@ -61,7 +59,8 @@ class ScreenWish {
 public:
     ScreenWish(const QString& reason, const Queue& queue, Seconds betweenLooks)
         : reason_(reason),
-          sleepLock_(lockAgainstSleep(reason)),
+          sleepLock_(lockAgainst("sleep", reason, {"block-weak", "block"})),
+          idleLock_(lockAgainst("idle", reason, {"block"})),
           display_(xcb_connect(nullptr, nullptr), xcb_disconnect) {
         for (const ScreenKeeper& keeper : screenKeepers) ask(keeper);
         // A program that is started at log-in may be there before its desktop.
@@ -99,7 +98,12 @@ private:
     }
 
     const QString reason_;
+    // The session of another user, who has gone, sends the whole machine to sleep, and so does the log-in screen after
+    // "Switch User". Whoever has the lock may still do that by hand: Debian 12 knows only the second mode, and means by
+    // it what later systems mean by the first.
     const QDBusUnixFileDescriptor sleepLock_;
+    // What turns the screens off under Sway asks nobody else, and heeds the strong mode alone.
+    const QDBusUnixFileDescriptor idleLock_;
     const std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> display_;
     std::map<const ScreenKeeper*, Grant> grants_;
     bool isHeardByX_ = false;

@@ -10,7 +10,7 @@
 #include <QProcess>
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
-#include <optional>
+#include <map>
 #include <poll.h>
 #include <unistd.h>
 
@@ -30,27 +30,30 @@ public:
     QStringList requests;
 };
 
-// The system's own part, which sends the machine to sleep for any user. As in Debian 12 it knows but one mode.
+// The system's own part, which sends the machine to sleep for any user, and tells others whether somebody is there. As
+// in Debian 12 it knows but one mode.
 class LoginManager : public QDBusVirtualObject {
 public:
     QString introspect(const QString&) const override { return {}; }
     bool handleMessage(const QDBusMessage& message, const QDBusConnection& connection) override {
         const QVariantList wish = message.arguments();
         int ends[2];
-        if (wish.value(0).toString() != "sleep" || wish.value(3).toString() != "block" || pipe(ends) != 0)
+        if (wish.value(3).toString() != "block" || pipe(ends) != 0)
             return connection.send(message.createErrorReply(QDBusError::InvalidArgs, "Invalid mode specification"));
-        lock_.emplace(ends[0]);
+        locks_.erase(wish.value(0).toString());
+        locks_.try_emplace(wish.value(0).toString(), ends[0]);
         const FileDescriptor theirs(ends[1]);
         return connection.send(message.createReply(QVariant::fromValue(QDBusUnixFileDescriptor(theirs))));
     }
     // Until they close it.
-    bool isLocked() const {
-        pollfd end{lock_ ? int(*lock_) : -1, POLLIN, 0};
-        return lock_ && poll(&end, 1, 0) == 0;
+    bool isLockedAgainst(const QString& what) const {
+        const auto lock = locks_.find(what);
+        pollfd end{lock == locks_.end() ? -1 : int(lock->second), POLLIN, 0};
+        return lock != locks_.end() && poll(&end, 1, 0) == 0;
     }
 
 private:
-    std::optional<FileDescriptor> lock_;
+    std::map<QString, FileDescriptor> locks_;
 };
 
 // In a process of its own, since a process finds its bus only once.
@@ -76,10 +79,13 @@ TEST(KeepAwake, DISABLED_TheScreenStaysOnAsLongAsTheToken) {
     bool isRefused = false;
     Token token = keepAwake("A show is open", [&] { isRefused = true; });
     EXPECT_TRUE(testing::spinUntil([&] { return keepers.requests.size() == 2; }));
-    EXPECT_TRUE(testing::spinUntil([&] { return logins.isLocked(); })) << "another user's session lets it sleep";
+    EXPECT_TRUE(testing::spinUntil([&] { return logins.isLockedAgainst("sleep"); }))
+        << "another user's session does it";
+    EXPECT_TRUE(testing::spinUntil([&] { return logins.isLockedAgainst("idle"); })) << "Sway turns all screens off";
     token.reset();
     EXPECT_TRUE(testing::spinUntil([&] { return keepers.requests.size() == 4; }));
-    EXPECT_TRUE(testing::spinUntil([&] { return !logins.isLocked(); }));
+    EXPECT_TRUE(
+        testing::spinUntil([&] { return !logins.isLockedAgainst("sleep") && !logins.isLockedAgainst("idle"); }));
     EXPECT_EQ(keepers.requests.join('\n').toStdString(),
               "org.freedesktop.ScreenSaver Inhibit velaCast A show is open\n"
               "org.gnome.SessionManager Inhibit velaCast 0 A show is open 12\n"
