@@ -3,6 +3,7 @@
 #include "app/base/shell/diagnostics/DiagnosticsSetup.h"
 #include "app/base/shell/diagnostics/HYDiagnostics.h"
 #include "app/base/shell/diagnostics/NMDiagnostics.h"
+#include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/base/uikit/controls/menus/HYMenu.h"
 #include "app/base/uikit/system/Reports.h"
 #include "libs/networking/WebAddresses.h"
@@ -263,6 +264,9 @@ bool HYApplication::eventFilter(QObject* receiver, QEvent* event) {
 // ---- Files and URLs from outside
 
 bool HYApplication::event(QEvent* event) {
+    // A theme of the desktop, as qt6ct, puts the user's font in place of ours when the program already runs.
+    if (event->type() == QEvent::ApplicationFontChange && font() != themeFont(Font::Text))
+        setFont(themeFont(Font::Text));
     if (event->type() == QEvent::Quit) {
         Q_EMIT quitRequested();
         return true;

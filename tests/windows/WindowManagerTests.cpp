@@ -110,6 +110,12 @@ TEST_F(Windows, ALockedWindowKeepsItsProportionsAlsoAfterItWasPlaced) {
         << " x " << window.height();
 }
 
+TEST_F(Windows, KeepTheirFontWhenTheDesktopsThemeSetsTheUsers) {
+    QApplication::setFont(QFont("DejaVu Serif", 20));
+    EXPECT_EQ(QApplication::font().family(), "Inter");
+    EXPECT_TRUE(soon([&] { return field->font().family() == "Inter"; })) << field->font().family().toStdString();
+}
+
 TEST_F(Windows, AFocusedTextFieldEditsBeforeItsWindow) {
     QApplication::clipboard()->setText("42");
     for (QLineEdit* editor : {field, number->findChild<QLineEdit*>()}) {
