@@ -132,7 +132,8 @@ QString HYWindowCaptureVideoSource::findObstacle() const {
     const WindowInfo wanted = windowInfo();
     if (window().isEmpty() && tallyState() == HYTallyStateProgram) return QStringLiteral("No window is chosen");
     if (!wanted.number || Screens::shared()->findWindow(wanted).value_or(WindowInfo()).isOnScreen()) return {};
-    return QStringLiteral("“%1” is closed or minimised").arg(wanted.title.isEmpty() ? wanted.ownerName : wanted.title);
+    return QStringLiteral("“%1” is closed, minimised or on another workspace")
+        .arg(wanted.title.isEmpty() ? wanted.ownerName : wanted.title);
 }
 
 void HYWindowCaptureVideoSource::didCapture(const VideoFrameRef& frame) {

@@ -269,7 +269,8 @@ TEST_F(DesktopTest, AWindowIsCroppedFollowedAndFoundAgain) {
     EXPECT_TRUE(shows(*source, {}));
     undo->removeAllActions();
     openWindow({editor.number, "Editor", "Passwords", 102, {0, 0, 250, 250}, "second run"});
-    EXPECT_TRUE(spinUntil([&] { return source->troubles->gravest().text == "“Notes” is closed or minimised"; }));
+    EXPECT_TRUE(spinUntil(
+        [&] { return source->troubles->gravest().text == "“Notes” is closed, minimised or on another workspace"; }));
     EXPECT_FALSE(source->videoFrame());
     openWindow({42, "Editor", "Notes", 102, {0, 0, 100, 90}, "second run"});
     EXPECT_TRUE(shows(*source, {10, 5, 70, 85}));
