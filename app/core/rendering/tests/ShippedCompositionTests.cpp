@@ -521,6 +521,13 @@ TEST_F(ShippedCompositions, SwitchingEndsWithoutAJump) {
         pictureOf(*renderer, 0);
         const QImage last = pictureOf(*renderer, 0.4999), then = pictureOf(*renderer, 0.6);
         EXPECT_LE(difference(last, then), 8) << qPrintable(menu[i]);
+
+        for (const auto& [source, time] : {std::pair(0, 0.7), {1, 0.8}}) { // a slip that is corrected at once
+            renderer->setValue(source, "hyGroup_Switch__Source");
+            pictureOf(*renderer, time);
+        }
+        for (const double time : {1.1, 1.2, 1.3, 1.4, 2.0})
+            EXPECT_LE(difference(pictureOf(*renderer, time), then), 8) << qPrintable(menu[i]) << ' ' << time;
     }
 }
 
