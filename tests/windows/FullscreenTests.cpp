@@ -164,7 +164,6 @@ TEST_F(Fullscreen, AnswersEachStartAndEachStopAsAllOutputsDo) {
     EXPECT_FALSE(pictureWindow());
 }
 
-// As in a hall whose show starts by itself, before anybody has switched the projector on.
 TEST_F(Fullscreen, DoesNotComeBackWhenItIsStoppedInTheMiddleOfSomethingElse) {
     const Screens screens({{"Desk", "640/100x800/100+0+0"}, {"Hall", "640/100x800/100+640+0"}});
     output->settings->setValueForKey("screenName", "Hall");
@@ -176,6 +175,7 @@ TEST_F(Fullscreen, DoesNotComeBackWhenItIsStoppedInTheMiddleOfSomethingElse) {
     EXPECT_FALSE(pictureWindow());
 }
 
+// As in a hall whose show starts by itself, before anybody has switched the projector on.
 TEST_F(Fullscreen, WaitsForAScreenThatIsMissingAndTakesNoOther) {
     output->settings->setValueForKey("screenName", "Hall");
     output->start();
