@@ -174,7 +174,9 @@ void HYFacebookStreamingService::createNewLiveVideo(Prepared done) {
                                                            .streamTitle = videoTitle().isEmpty() ? defaultStreamTitle()
                                                                                                  : videoTitle(),
                                                            .streamDescription = videoDescription};
-    if (video.privacy != u"EVERYONE") publicURLHasBeenSubmitted = true; // the maker lists what he is told
+    // The maker lists what he is told, and a group or event may be closed to others.
+    if (video.privacy != u"EVERYONE" || !std::dynamic_pointer_cast<HYFacebookStreamNewsFeedDestination>(started_))
+        publicURLHasBeenSubmitted = true;
     client().createNewLiveVideo(*started_, video, whenAnswered([this, done](const Answer& answer) {
         if (!answer) {
             tellFailure("Facebook", "creating a new live stream using the Facebook API",

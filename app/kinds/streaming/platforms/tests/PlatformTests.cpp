@@ -522,10 +522,15 @@ TEST_F(Platforms, TheAddressOfAnUnlistedStreamIsNotShared) {
         end(service);
     }
     const auto own = as<HYFacebookStreamingService>(addOutput(facebook));
-    own->destination = own->streamDestinationGroups.at(0)->destinations.first(); // seen by the user alone
-    ASSERT_TRUE(prepare(own));
-    EXPECT_TRUE(own->publicURLHasBeenSubmitted());
-    end(own);
+    const auto places = own->streamDestinationGroups.at(0)->destinations;
+    ASSERT_EQ(places.last()->name, "Club");
+    for (const auto& place : {places.first(), places.last()}) { // seen by the user alone, and by a group
+        own->publicURLHasBeenSubmitted = false;
+        own->destination = place;
+        ASSERT_TRUE(prepare(own));
+        EXPECT_TRUE(own->publicURLHasBeenSubmitted()) << qPrintable(place->name);
+        end(own);
+    }
 }
 
 TEST_F(Platforms, AReopenedShowLeavesTheTextsAtYouTubeAlone) {
