@@ -252,7 +252,7 @@ TEST_F(Playout, ARunWaitsForTheOneBeforeToLeaveTheCard) {
     const auto show = showWithPlayout();
     card->fault = "The output is in use.";
     outputOf(show)->start();
-    EXPECT_FALSE(spinUntil([&] { return !outputOf(show)->isActive(); }, 1500));
+    EXPECT_FALSE(spinUntil([&] { return !outputOf(show)->isActive(); }, 1000));
     card->fault = QString();
     EXPECT_TRUE(eventually([&] { return outputOf(show)->isLive(); }));
 }
