@@ -139,24 +139,27 @@ Result<NetworkSource::Attempt> HYSRTSource::attempt() const {
     TRY(const auto settings,
         granted(SrtSettings{!isCaller(), srtHost(), srtPort(), srtLatency(), srtStreamID(), passphrase()}));
     return Attempt([settings](Run& run) -> Result<void> {
-        run.tell(settings->listens ? QStringLiteral("Listening on port %1.").arg(settings->port)
-                                   : QStringLiteral("Calling %1:%2.").arg(settings->host).arg(settings->port));
-        SrtConnection connection;
+        const auto isStopped = [&run] { return run.isStopped(); };
         // A caller tries many times a second.
         const auto refused = [run = run.shared_from_this(), last = std::make_shared<QString>()](const QString& why) {
             Queue::main().async([=] {
                 if (std::exchange(*last, why) != why) run->log(why);
             });
         };
-        if (const auto opened = connection.open(
-                settings, [&run] { return run.isStopped(); }, refused);
-            !opened)
-            return opened;
-        run.tell("Connected with " + connection.peerAddress() + '.');
-        const Result<void> played = run.play({.format = "mpegts",
-                                              .read = [&](std::span<uint8_t> into) { return connection.read(into); },
-                                              .patience = 10 + settings->latency / 1000.0});
-        return played ? refusal("The sender has gone.") : played;
+        SrtConnection connection;
+        if (settings->listens) TRY(connection.listen(settings, refused));
+        for (;;) { // a listener takes one sender after another
+            run.tell(settings->listens ? QStringLiteral("Listening on port %1.").arg(settings->port)
+                                       : QStringLiteral("Calling %1:%2.").arg(settings->host).arg(settings->port));
+            TRY(settings->listens ? connection.accept(isStopped) : connection.call(settings, isStopped));
+            run.tell("Connected with " + connection.peerAddress() + '.');
+            Result<void> played = run.play({.format = "mpegts",
+                                            .read = [&](std::span<uint8_t> into) { return connection.read(into); },
+                                            .patience = 10 + settings->latency / 1000.0});
+            if (played) played = refusal("The sender has gone.");
+            if (!settings->listens || run.isStopped()) return played;
+            run.tell(played.error().localizedDescription(), true);
+        }
     });
 }
 

@@ -73,17 +73,7 @@ SrtConnection::~SrtConnection() {
     listeners().refused.remove(listener_);
 }
 
-Result<void> SrtConnection::open(const Granted<SrtSettings>& granted, const std::function<bool()>& isCancelled,
-                                 std::function<void(const QString&)> refused) {
-    const SrtSettings& settings = *granted;
-    streamID_ = settings.streamID.toUtf8();
-    refused_ = std::move(refused);
-    const Result<void> opened = settings.listens ? listen(settings, isCancelled) : call(settings, isCancelled);
-    if (opened) watch(socket_, SRT_EPOLL_IN | SRT_EPOLL_ERR);
-    return opened;
-}
-
-Result<void> SrtConnection::makeSocket(int& socket, const SrtSettings& settings) {
+Result<void> SrtConnection::makeSocket(std::atomic<int>& socket, const SrtSettings& settings) {
     socket = srt_create_socket();
     const bool isSet = socket >= 0 && set(socket, SRTO_RCVSYN, false) && set(socket, SRTO_TSBPDMODE, true) &&
                        set(socket, SRTO_TLPKTDROP, true) && set(socket, SRTO_LATENCY, settings.latency) &&
@@ -94,11 +84,11 @@ Result<void> SrtConnection::makeSocket(int& socket, const SrtSettings& settings)
     return {};
 }
 
-Result<void> SrtConnection::call(const SrtSettings& settings, const std::function<bool()>& isCancelled) {
-    TRY(makeSocket(socket_, settings));
-    if (!setText(socket_, SRTO_STREAMID, streamID_)) return failure("The stream ID is too long.");
-    const auto addresses = addressesOf(settings.host, settings.port, isCancelled);
-    if (addresses.empty()) return failure("The host \"" + settings.host + "\" is not known.");
+Result<void> SrtConnection::call(const Granted<SrtSettings>& settings, const std::function<bool()>& isCancelled) {
+    TRY(makeSocket(socket_, *settings));
+    if (!setText(socket_, SRTO_STREAMID, settings->streamID.toUtf8())) return failure("The stream ID is too long.");
+    const auto addresses = addressesOf(settings->host, settings->port, isCancelled);
+    if (addresses.empty()) return failure("The host \"" + settings->host + "\" is not known.");
     // A name with both kinds of addresses is most often served by the older.
     const auto older = std::ranges::find(addresses, AF_INET, [](const auto& one) { return one.storage.ss_family; });
     const HostAddress& chosen = older == addresses.end() ? addresses.front() : *older;
@@ -108,37 +98,46 @@ Result<void> SrtConnection::call(const SrtSettings& settings, const std::functio
     while (srt_getsockstate(socket_) == SRTS_CONNECTING && srt_getrejectreason(socket_) == SRT_REJ_UNKNOWN &&
            !isCancelled())
         wait();
+    watch(socket_, SRT_EPOLL_IN | SRT_EPOLL_ERR);
     if (srt_getsockstate(socket_) == SRTS_CONNECTED) return {};
     const int reason = srt_getrejectreason(socket_);
     if (reason == SRT_REJ_TIMEOUT || reason == SRT_REJ_UNKNOWN) return failure("Cannot connect: Nobody answers.");
     return failure(QStringLiteral("Cannot connect: %1.").arg(srt_rejectreason_str(reason)));
 }
 
-Result<void> SrtConnection::listen(const SrtSettings& settings, const std::function<bool()>& isCancelled) {
-    TRY(makeSocket(listener_, settings));
+Result<void> SrtConnection::listen(const Granted<SrtSettings>& settings, std::function<void(const QString&)> refused) {
+    streamID_ = settings->streamID.toUtf8();
+    refused_ = std::move(refused);
+    TRY(makeSocket(listener_, *settings));
     const auto admit = [](void* opaque, SRTSOCKET, int, const sockaddr*, const char* streamID) {
         const auto& self = *static_cast<SrtConnection*>(opaque);
+        if (self.socket_ >= 0) return -1; // one sender at a time
         if (self.streamID_.isEmpty() || self.streamID_ == streamID) return 0;
         self.refused_("A caller was refused: Another stream ID.");
         return -1;
     };
     srt_listen_callback(listener_, admit, this);
-    set(listener_, SRTO_REUSEADDR, false); // or two sources would share a port, and one of them hear nothing
-    const sockaddr_in any{.sin_family = AF_INET, .sin_port = htons(uint16_t(settings.port))};
+    // The library holds a port for seconds after its last socket was closed. Whoever listens next in this program
+    // shares it, but never two at a time.
+    const sockaddr_in any{.sin_family = AF_INET, .sin_port = htons(uint16_t(settings->port))};
     if (srt_bind(listener_, reinterpret_cast<const sockaddr*>(&any), sizeof any) < 0 || srt_listen(listener_, 1) < 0)
-        return failure(QStringLiteral("Cannot listen: Port %1 is in use or not allowed.").arg(settings.port));
-    {
-        std::lock_guard lock(listeners().mutex);
-        listeners().refused.insert(listener_, refused_);
-    }
+        return failure(QStringLiteral("Cannot listen: Port %1 is in use or not allowed.").arg(settings->port));
+    std::lock_guard lock(listeners().mutex);
+    listeners().refused.insert(listener_, [this](const QString& why) {
+        if (socket_ < 0) refused_(why);
+    });
+    return {};
+}
+
+Result<void> SrtConnection::accept(const std::function<bool()>& isCancelled) {
+    if (socket_ >= 0) srt_close(socket_);
+    rest_.clear();
     watch(listener_, SRT_EPOLL_IN | SRT_EPOLL_ERR);
     while ((socket_ = srt_accept(listener_, nullptr, nullptr)) < 0) {
-        if (srt_getlasterror(nullptr) != SRT_EASYNCRCV || isCancelled()) return lastFailure("Cannot listen");
+        if (isCancelled()) return lastFailure("Cannot listen");
         wait();
     }
-    srt_close(listener_); // one sender at a time
-    std::lock_guard lock(listeners().mutex);
-    listeners().refused.remove(std::exchange(listener_, -1));
+    watch(socket_, SRT_EPOLL_IN | SRT_EPOLL_ERR);
     return {};
 }
 

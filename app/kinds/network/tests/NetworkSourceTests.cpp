@@ -244,6 +244,29 @@ TEST_F(NetworkSources, AListenerToWhichNobodySendsIsMissedOnAir) {
     EXPECT_TRUE(soon([&] { return listener->troubles->isEmpty(); }));
 }
 
+// Also while a sender is there. What the library still holds of the one before is in nobody's way.
+TEST_F(NetworkSources, APortHasOneListenerAndThenTheNext) {
+    const QVariantMap settings{{"connection-mode", "listener"}, {"port", port}, {"keep-active", true}};
+    const auto first = add<HYSRTSource>();
+    first->updateWithAPIData(settings);
+    auto sender = keepSending(srtSender(film(), srt("")));
+    ASSERT_TRUE(plays());
+    const auto second = add<HYSRTSource>();
+    second->updateWithAPIData(settings);
+    ASSERT_TRUE(soon([&] { return second->troubles->gravest().text.contains("in use"); }));
+    sender.reset();
+    first->cleanup();
+    EXPECT_TRUE(soon([&] { return second->troubles->isEmpty(); })) << "though nobody sends";
+
+    sender = keepSending(srtSender(film(), srt("")));
+    ASSERT_TRUE(plays());
+    second->clearLog();
+    second->srtLatency = 200;
+    ASSERT_TRUE(says("Listening"));
+    EXPECT_TRUE(plays());
+    EXPECT_FALSE(log().contains("in use")) << qPrintable(log());
+}
+
 TEST_F(NetworkSources, GarbageIsNamed) {
     const auto listener = add<HYSRTSource>();
     listener->updateWithAPIData({{"connection-mode", "listener"}, {"port", port}});
