@@ -18,7 +18,9 @@ extern "C" const char* __lsan_default_suppressions() {
         // Refers to the patterns of its configuration by their distance, which is no pointer to the sanitizer.
         "leak:libfontconfig.so\n"
         // Keeps what it has read from the desktop's bus last.
-        "leak:libdbus-1.so\n";
+        "leak:libdbus-1.so\n"
+        // Ends with the process.
+        "leak:libQt6WebEngineCore.so\n";
 }
 
 // The sanitizer's own `vfork` keeps the place to return to once for each thread. A child that starts another one in the

@@ -159,9 +159,10 @@ bool LiveSwitches::perform(Cut& cut) {
         std::unique_lock frame(stack_.renderingLock, std::defer_lock);
         if (cut.isTogether && !frame.try_lock()) return false;
         // Going off does not wait for a frame.
+        std::vector<Ref<HYVideoLayerSetting>> settings; // a layer that was removed lets its own go with the request
         std::list<std::unique_lock<RecursiveLock>> states;
         for (const Member& member : cut.members) {
-            const auto coming = member.layer->requestedSetting();
+            const auto& coming = settings.emplace_back(member.layer->requestedSetting());
             if (!coming) continue;
             // Not before it has followed what was pressed for it, which the preview may be about to do.
             const bool isFree(states.emplace_back(coming->stateLock(), std::try_to_lock));
