@@ -224,8 +224,9 @@ void HYImageVideoSource::readLater(const Origin& origin) {
     if (isPlaying_ && rests_) loads->digest = 0; // these bytes are known, but their picture has gone
     const uint64_t load = ++loads->last;
     ++loads->underWay;
-    loads->work = PictureWork::begin(origin.path, [weak = weakOf(this), origin, loads, load] {
-        if (weak.expired()) return;
+    loads->work = PictureWork::begin(origin.path, [weak = weakOf(this), origin, wanted = std::weak_ptr(loads), load] {
+        const auto loads = wanted.lock();
+        if (!loads) return; // the source wants another file or size by now
         const auto content = loads->read(origin);
         Queue::main().async([=] {
             const auto self = weak.lock();

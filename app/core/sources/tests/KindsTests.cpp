@@ -584,6 +584,23 @@ TEST_F(Kinds, APhotoKeepsNobodyWaitingAndComesFirstWhenItIsAwaited) {
     read->deactivateForRenderingTarget(Preview);
 }
 
+// A show tells its size only when its sources are there.
+TEST_F(Kinds, APhotoIsNotDecodedAgainForEachSizeThatItsShowHasHad) {
+    const QUrl file = writePicture("photo.png", Qt::red, {2500, 2000});
+    const auto timeWithSizes = [&](int sizes) {
+        std::binary_semaphore others(0);
+        PictureWork::begin(folder.path(), [&] { others.acquire(); }); // as long as those before it take
+        const auto photo = add<HYImageVideoSource>(file);
+        for (int size = 0; size < sizes; ++size) setShowSize(320 + size, 180);
+        others.release();
+        const auto begin = std::chrono::steady_clock::now();
+        EXPECT_TRUE(spinUntil([&] { return !photo->isMissing(); }, 60000));
+        return std::chrono::steady_clock::now() - begin;
+    };
+    const auto once = timeWithSizes(0);
+    EXPECT_LT(timeWithSizes(100), 20 * once);
+}
+
 TEST_F(Kinds, AFolderOfSmallPicturesKeepsNobodyWaitingEither) {
     const QUrl picture = writePicture("red.png", Qt::red);
     Ref<HYImageVideoSource> last;
