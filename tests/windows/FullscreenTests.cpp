@@ -315,13 +315,16 @@ TEST_F(Fullscreen, AWindowThatFilledThatScreenMakesRoomAndFillsItAgain) {
         return spinUntil([&] { return isSo() && !spinUntil([&] { return !isSo(); }, 1000); }, 10000);
     };
     output->settings->setValueForKey("screenName", "Hall");
-    output->start();
-    ASSERT_TRUE(output->isLive());
-    EXPECT_TRUE(stays([&] { return !multiview.isFullScreen() && multiview.geometry().right() < 640; }))
-        << multiview.x() << ", " << multiview.y() << ", " << multiview.width();
-    output->stop();
-    EXPECT_TRUE(stays([&] { return multiview.isFullScreen() && multiview.x() == 640; }))
-        << multiview.x() << ", " << multiview.y() << ", " << multiview.width();
+    for (const char* time : {"first", "second"}) {
+        output->start();
+        ASSERT_TRUE(output->isLive());
+        const auto isUsual = [&] { return !multiview.isFullScreen() && multiview.width() == 300; };
+        EXPECT_TRUE(stays([&] { return isUsual() && multiview.geometry().right() < 640; }))
+            << time << ": " << multiview.x() << ", " << multiview.y() << ", " << multiview.width();
+        output->stop();
+        EXPECT_TRUE(stays([&] { return multiview.isFullScreen() && multiview.x() == 640; }))
+            << time << ": " << multiview.x() << ", " << multiview.y() << ", " << multiview.width();
+    }
 }
 
 TEST_F(Fullscreen, StartedByAPhoneItLeavesTheKeyboardToWhoTypesOnThatScreen) {

@@ -154,10 +154,12 @@ void moveAllWindowsAway(bool comeBack = true) {
     bool makesRoom = false;
     for (QWidget* window : std::views::reverse(windows)) { // each is raised, and the one used last stays in front
         if (!window->isVisible() || dynamic_cast<PictureWindow*>(window)) continue;
-        const QRect before = window->geometry();
+        const QRect seen = window->geometry();
+        QRect before = window->isFullScreen() ? window->normalGeometry() : seen;
+        if (!seen.contains(before.center())) before.moveCenter(seen.center()); // it filled another screen than its own
         const Qt::WindowStates large = window->windowState() & largeStates;
         moveWindowAway(window);
-        const bool isMoved = window->geometry() != before;
+        const bool isMoved = window->geometry() != seen;
         makesRoom |= isMoved;
         // Another show's may hide it there, and it may hide a smaller one, in which somebody types.
         if (isMoved || (makesRoom && !isOfShow(window))) window->raise();
