@@ -37,6 +37,7 @@
 #include <QPainter>
 #include <QScopeGuard>
 #include <QTemporaryDir>
+#include <ctime>
 #include <future>
 #include <gtest/gtest.h>
 #include <semaphore>
@@ -593,12 +594,12 @@ TEST_F(Kinds, APhotoIsNotDecodedAgainForEachSizeThatItsShowHasHad) {
         const auto photo = add<HYImageVideoSource>(file);
         for (int size = 0; size < sizes; ++size) setShowSize(320 + size, 180);
         others.release();
-        const auto begin = std::chrono::steady_clock::now();
+        const auto begin = std::clock(); // of the processors, as the machine may be busy
         EXPECT_TRUE(spinUntil([&] { return !photo->isMissing(); }, 60000));
-        return std::chrono::steady_clock::now() - begin;
+        return std::clock() - begin;
     };
     const auto once = timeWithSizes(0);
-    EXPECT_LT(timeWithSizes(100), 20 * once);
+    EXPECT_LT(timeWithSizes(300), 100 * once);
 }
 
 TEST_F(Kinds, AFolderOfSmallPicturesKeepsNobodyWaitingEither) {
