@@ -1,10 +1,10 @@
 #include "libs/cardencoder/CheckedCards.h"
 
+#include "platform/data/MachineStart.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/threads/Log.h"
 
 #include <QDate>
-#include <QFile>
 
 namespace vela {
 
@@ -47,11 +47,8 @@ QString failureNow(const QString& what) {
     return QDate::currentDate().toString(Qt::ISODate) + QStringLiteral(": ") + what;
 }
 
-// Another text after the machine was started anew.
 QString beingChecked() {
-    QFile file(QStringLiteral("/proc/sys/kernel/random/boot_id"));
-    return QStringLiteral("being checked since start ") +
-           (file.open(QFile::ReadOnly) ? QString::fromLatin1(file.readAll().trimmed()) : QString());
+    return QStringLiteral("being checked since start ") + startOfMachine();
 }
 
 // A card that has failed on air would do so again, whatever it makes of known pictures. So would one whose driver has

@@ -7,7 +7,7 @@
 
 namespace vela {
 
-inline constexpr int ScreenRate = 60; // pictures a second, at most
+inline constexpr int ScreenRate = 60; // pictures a second, where we set the pace
 
 // What all streams have in common, as their back ends see it: the thread, the tries, and the way to the receiver.
 class CaptureRun : public std::enable_shared_from_this<CaptureRun> {

@@ -4,6 +4,7 @@
 #include "platform/data/FileDescriptor.h"
 #include "platform/data/FileLooks.h"
 #include "platform/data/Folders.h"
+#include "platform/data/MachineStart.h"
 #include "platform/data/TemporaryFiles.h"
 
 #include <QDateTime>
@@ -40,12 +41,9 @@ QString replacementPrefix() {
         .arg(QSysInfo::machineHostName(), QString::fromLatin1(QSysInfo::machineUniqueId()));
 }
 
-// Another one after each start, when other processes have the numbers of the former ones, and on each copy of the
-// machine.
-QString startOfMachine() {
-    static const QString start =
-        QString::fromLatin1(readFile(QStringLiteral("/proc/sys/kernel/random/boot_id")).valueOr({}).left(8));
-    return start;
+// Also another one on each copy of the machine.
+QString shortStart() {
+    return startOfMachine().left(8);
 }
 
 // Whether it lies on a disk of this machine, which others reach only through it.
@@ -65,7 +63,7 @@ void removeAbandonedReplacements(const QString& folder) {
     for (const QFileInfo& item : QDir(folder).entryInfoList({prefix + u'*'}, QDir::Dirs | QDir::NoSymLinks)) {
         const QStringList process = item.fileName().mid(prefix.size()).split(u'@');
         const qint64 age = item.lastModified().secsTo(QDateTime::currentDateTime());
-        const bool isAbandoned = process.value(1) == startOfMachine()
+        const bool isAbandoned = process.value(1) == shortStart()
                                      ? ::kill(process.value(0).toInt(), 0) != 0 && errno == ESRCH
                                      : age > longestSave || (age > sinceStart.tv_sec && isOnOwnDisk(folder));
         if (isAbandoned) (void)removeItem(item.filePath());
@@ -142,7 +140,7 @@ Result<QString> replacementFolder(const QString& path) {
     const QString common = temporaryFolderOnVolume(path);
     if (common.isEmpty()) return posixError(EACCES, path);
     removeAbandonedReplacements(common);
-    const QString process = QStringLiteral("%1@%2").arg(::getpid()).arg(startOfMachine());
+    const QString process = QStringLiteral("%1@%2").arg(::getpid()).arg(shortStart());
     QByteArray pattern = QFile::encodeName(common + u'/' + replacementPrefix() + process + "@XXXXXX");
     if (!::mkdtemp(pattern.data())) return posixError(errno, common);
     return QFile::decodeName(pattern);

@@ -1,5 +1,7 @@
 #include "platform/capture/x11/X11Lists.h"
 
+#include "platform/data/MachineStart.h"
+
 #include <QCryptographicHash>
 #include <QFile>
 #include <QtEndian>
@@ -53,14 +55,11 @@ uint32_t processOf(const X11Connection& x, xcb_window_t window) {
 // A process number comes back, but not with the same start since the same start of the computer.
 QString runOf(uint32_t process) {
     constexpr int startField = 19; // of those behind the program's name, which may have blanks in it
-    const auto read = [](const QString& path) {
-        QFile file(path);
-        return file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.readAll()).trimmed() : QString();
-    };
-    const QString state = read(QStringLiteral("/proc/%1/stat").arg(process));
+    QFile file(QStringLiteral("/proc/%1/stat").arg(process));
+    const QString state = file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.readAll()).trimmed() : QString();
     if (!process || state.isEmpty()) return {};
     const QString start = state.mid(state.lastIndexOf(u')') + 2).section(u' ', startField, startField);
-    return QStringLiteral("%1 %2 %3").arg(process).arg(start, read("/proc/sys/kernel/random/boot_id"));
+    return QStringLiteral("%1 %2 %3").arg(process).arg(start, startOfMachine());
 }
 
 } // namespace

@@ -37,8 +37,8 @@ Ref<HYPlaylistItem> HYPlaylistItem::withFileReference(const Ref<HYFileReference>
     item->fileReference = file;
     item->notAvailable = !file->canBeOpened();
     const auto take = [item, track](const AssetRef& asset) {
-        item->takeTracks(asset);
         item->takeMetadata(asset ? HYPlaylistParser::metadataOfMediaFile(*asset) : QVariantMap(), track);
+        item->takeTracks(asset); // would read them else
     };
     const bool isMissing = file->fileStatus() == HYFileStatusMissing;
     take(isMissing ? nullptr : openSoon(file->fileURL().toLocalFile(), take).value_or(nullptr));
