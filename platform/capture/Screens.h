@@ -20,7 +20,7 @@ struct DisplayRequest {
     QRect area; // pixels from the display's top left; what lies outside is cut off. Empty: all of it
     bool showsCursor = true;
     bool showsOwnWindows = true; // those of this program; they can't be left out where `picksInDialog`
-    QString choice; // see Screens::picksInDialog
+    QString choice;              // see Screens::picksInDialog
 };
 
 struct WindowRequest {
