@@ -1,11 +1,12 @@
 #include "platform/ui/DragAndDrop.h"
 
+#include "platform/data/FileTypes.h"
 #include "platform/data/PropertyList.h"
 #include "platform/ui/windows/Stacking.h"
 
 #include <QDrag>
 #include <QDropEvent>
-#include <QUrl>
+#include <algorithm>
 
 namespace vela {
 
@@ -71,6 +72,18 @@ QVariantList dragValues(const QMimeData& data, const QString& type) {
     for (const DragItem& item : dragItems(data))
         if (item.contains(type)) values.append(item[type]);
     return values;
+}
+
+QList<QUrl> draggedFiles(const QMimeData& data, const QStringList& types, bool isOneEnough) {
+    QList<QUrl> files;
+    for (const QVariant& path : dragValues(data, "file")) {
+        if (isOneEnough && !files.isEmpty()) break;
+        const auto conforms = [type = typeIdentifierOfFile(path.toString())](const QString& taken) {
+            return typeConformsTo(type, taken);
+        };
+        if (std::ranges::any_of(types, conforms)) files.append(QUrl::fromLocalFile(path.toString()));
+    }
+    return files;
 }
 
 bool hasDragType(const QMimeData& data, const QString& type) {

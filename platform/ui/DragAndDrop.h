@@ -5,6 +5,7 @@
 #include <QPixmap>
 #include <QPoint>
 #include <QPointer>
+#include <QUrl>
 #include <QVariant>
 #include <QWidget>
 
@@ -25,6 +26,9 @@ QList<DragItem> dragItems(const QMimeData& data);
 // The values of one type, in order, from the items that have it.
 QVariantList dragValues(const QMimeData& data, const QString& type);
 bool hasDragType(const QMimeData& data, const QString& type);
+// The files of these types. Each is looked at: while thousands are held above a view, at each move of the mouse, one is
+// enough.
+QList<QUrl> draggedFiles(const QMimeData& data, const QStringList& types, bool isOneEnough = false);
 
 // What a view learns of a drag above it.
 struct DragInfo {

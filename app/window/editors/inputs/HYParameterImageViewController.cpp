@@ -14,7 +14,6 @@
 #include "app/window/editors/inputs/HYParameterMediaControlsViewController.h"
 #include "app/window/editors/inputs/StayAlive.h"
 #include "platform/data/Bundle.h"
-#include "platform/data/FileTypes.h"
 #include "platform/threads/Log.h"
 #include "platform/ui/Button.h"
 #include "platform/ui/Images.h"
@@ -135,16 +134,9 @@ bool HYParameterImageViewController::dropSource(const DraggedSources& dragged, b
 }
 
 bool HYParameterImageViewController::dropFiles(const DragInfo& drag, bool performActions) {
-    const QStringList paths = QVariant(dragValues(*drag.data, "file")).toStringList();
-    const QStringList types = SourceLoader::supportedUTITypes();
-    QList<QUrl> urls;
-    for (const QString& path : paths) {
-        if (!performActions && !urls.isEmpty()) break; // while they are held above it, one is enough
-        const QString type = typeIdentifierOfFile(path);
-        if (std::ranges::any_of(types, [&](const QString& taken) { return typeConformsTo(type, taken); }))
-            urls.append(QUrl::fromLocalFile(path));
-    }
+    const QList<QUrl> urls = draggedFiles(*drag.data, SourceLoader::supportedUTITypes(), !performActions);
     if (urls.isEmpty()) {
+        const QStringList paths = QVariant(dragValues(*drag.data, "file")).toStringList();
         logMessage(
             QStringLiteral("Error: No URLs were found to create a source from. Files array: %1").arg(paths.join(", ")));
         return false;

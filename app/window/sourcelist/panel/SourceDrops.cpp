@@ -7,7 +7,6 @@
 #include "app/core/sources/templates/HYSourceTemplatesRepository.h"
 #include "app/window/sourcelist/UndoNames.h"
 #include "app/window/sourcelist/adding/HYAddMediaLargeFiles.h"
-#include "platform/data/FileTypes.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/DragHint.h"
@@ -34,17 +33,8 @@ Ref<HYSourceTemplate> websiteTemplate() {
         QStringLiteral("com.nemba.velaCast.sources.webBrowserSource"));
 }
 
-// Each is looked at. While they are held above the list, at each move of the mouse, one is enough.
 QList<QUrl> urlsFromPasteboard(const QMimeData& data, bool isOneEnough = false) {
-    const QStringList supported = SourceLoader::supportedUTITypes();
-    QList<QUrl> urls;
-    for (const QVariant& path : dragValues(data, "file")) {
-        if (isOneEnough && !urls.isEmpty()) break;
-        const QString type = typeIdentifierOfFile(path.toString());
-        if (std::ranges::any_of(supported, [&](const QString& each) { return typeConformsTo(type, each); }))
-            urls.append(QUrl::fromLocalFile(path.toString()));
-    }
-    return urls;
+    return draggedFiles(data, SourceLoader::supportedUTITypes(), isOneEnough);
 }
 
 // How to add them without a question; nothing while only the user can tell.

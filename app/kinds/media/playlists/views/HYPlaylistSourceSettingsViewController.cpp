@@ -10,7 +10,6 @@
 #include "app/window/sourcelist/settings/GainRow.h"
 #include "app/window/sourcelist/settings/HYFileReferenceSourceSettingsViewController.h"
 #include "platform/data/Bundle.h"
-#include "platform/data/FileTypes.h"
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/PopUpButton.h"
 #include "platform/ui/Views.h"
@@ -24,18 +23,8 @@ using RowView = HYPlaylistSourceSettingsTableRowView;
 
 const bool added = addView<HYPlaylistSource, Controller>();
 
-// Each is looked at. While they are held above the list, at each move of the mouse, one is enough.
 QList<QUrl> mediaFilesIn(const QMimeData& data, bool isOneEnough = false) {
-    QList<QUrl> urls;
-    for (const QVariant& path : dragValues(data, "file")) {
-        if (isOneEnough && !urls.isEmpty()) break;
-        const auto conforms = [type = typeIdentifierOfFile(path.toString())](const QString& taken) {
-            return typeConformsTo(type, taken);
-        };
-        if (std::ranges::any_of(HYPlaylistSource::supportedUTITypesInPlaylist(), conforms))
-            urls.append(QUrl::fromLocalFile(path.toString()));
-    }
-    return urls;
+    return draggedFiles(data, HYPlaylistSource::supportedUTITypesInPlaylist(), isOneEnough);
 }
 
 } // namespace
